@@ -74,8 +74,13 @@ function(vireo_library name)
     list(FILTER benches INCLUDE REGEX "_bench\\.cpp$")
     list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cpp$")
 
-    add_library(${name} STATIC ${sources})
-    target_link_libraries(${name} PUBLIC ${arg_DEPENDS} PRIVATE vireo_options)
+    if(sources)
+        add_library(${name} STATIC ${sources})
+        target_link_libraries(${name} PUBLIC ${arg_DEPENDS} PRIVATE vireo_options)
+    else() # headers only
+        add_library(${name} INTERFACE)
+        target_link_libraries(${name} INTERFACE ${arg_DEPENDS})
+    endif()
 
     if(tests)
         vireo_test(${name}_test SOURCES ${tests} DEPENDS ${name} ${arg_TEST_DEPENDS})
