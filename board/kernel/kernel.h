@@ -57,9 +57,9 @@ void releaseClock(); // (any)
 inline constexpr int lowest_level = 1, highest_level = 24;
 
 struct ThreadStart {
-    const char* name = "";     // cut to 31 characters
-    int level = lowest_level;  // a higher level runs first
-    size_t stack = 0;          // raised to what the host's libraries need
+    const char* name = "";    // cut to 31 characters
+    int level = lowest_level; // a higher level runs first
+    size_t stack = 0;         // raised to what the host's libraries need
     void (*entry)(void*) = nullptr;
     void* argument = nullptr;
 };

@@ -1,0 +1,53 @@
+#pragma once
+
+// The system's error numbers, as tasks find them in `errno`. They are the system's own: the host's differ, and only
+// the adapter files translate.
+
+#include <cerrno> // errno itself, one for each thread
+
+namespace vireo {
+
+// Input and output
+inline constexpr int error_no_such_process = 3; // also: the message queue is being deleted
+inline constexpr int error_interrupted = 4;
+inline constexpr int error_io = 5;
+inline constexpr int error_bad_descriptor = 9;
+inline constexpr int error_again = 11;
+inline constexpr int error_no_memory = 12;
+inline constexpr int error_access = 13;
+inline constexpr int error_fault = 14;
+inline constexpr int error_busy = 16;
+inline constexpr int error_exists = 17;
+inline constexpr int error_invalid = 22;
+inline constexpr int error_broken_pipe = 32;
+
+// Sockets
+inline constexpr int error_protocol_unsupported = 43;
+inline constexpr int error_not_supported = 45;
+inline constexpr int error_family_unsupported = 47; // also: this family's stack is switched off
+inline constexpr int error_address_in_use = 48;
+inline constexpr int error_address_not_available = 49;
+inline constexpr int error_network_down = 50;
+inline constexpr int error_network_unreachable = 51;
+inline constexpr int error_connection_aborted = 53;
+inline constexpr int error_connection_reset = 54;
+inline constexpr int error_no_buffers = 55;
+inline constexpr int error_connected = 56;
+inline constexpr int error_not_connected = 57;
+inline constexpr int error_timed_out = 60;
+inline constexpr int error_connection_refused = 61;
+inline constexpr int error_no_route = 65;
+inline constexpr int error_in_progress = 68;
+inline constexpr int error_already = 69;
+inline constexpr int error_would_block = 70;
+
+// Semaphores and queues
+inline constexpr int error_semaphore_invalid = 0x3D0001;
+inline constexpr int error_semaphore_deleted = 0x3D0003;
+inline constexpr int error_time_out = 0x3D0004;
+
+// Devices
+inline constexpr int error_no_device = 0xD00DE;
+inline constexpr int error_driver_not_installed = 0x031A0001;
+
+} // namespace vireo
