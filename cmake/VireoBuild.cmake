@@ -128,6 +128,8 @@ function(vireo_finish)
     get_property(libraries GLOBAL PROPERTY vireo_bench_libraries)
     if(sources AND NOT VIREO_FUZZ)
         list(REMOVE_DUPLICATES libraries)
-        vireo_program(bench SOURCES ${sources} DEPENDS ${libraries} benchmark::benchmark benchmark::benchmark_main)
+        list(REMOVE_ITEM libraries test_kernel) # it has a main function of its own
+        vireo_program(bench SOURCES tools/bench_main.cpp ${sources}
+            DEPENDS ${libraries} board_kernel benchmark::benchmark)
     endif()
 endfunction()

@@ -123,8 +123,8 @@ class Semaphore {
 public:
     enum class Result { taken, timed_out, failed };
 
-    constexpr explicit Semaphore(int count = 0) : count_(count) {}
     static constexpr int unlocked_mutex = -1; // as count: an inheritance mutex that nobody owns
+    constexpr explicit Semaphore(int count = 0) : count_(count), mutex_(count == unlocked_mutex) {}
 
     Result wait(int ticks = forever); // 0 only tries
     void signal();
@@ -138,7 +138,7 @@ public:
 private:
     friend struct Scheduler;
     int count_;
-    bool mutex_ = false;
+    bool mutex_;
     struct Thread* owner_ = nullptr;
     struct Thread* waiters_ = nullptr;
 };

@@ -1,0 +1,68 @@
+#include "board/kernel/scheduler.h"
+
+#include <cassert>
+#include <ctime>
+
+namespace kernel {
+
+namespace {
+
+// One way in which time passes, from one moment on. Two take turns, so that readers on other host threads never see
+// a half-changed one.
+struct Course {
+    bool jumps = false;
+    double speed = 1;
+    uint64_t card_start = 0, host_start = 0;
+};
+Course courses[2];
+std::atomic<const Course*> course{&courses[0]};
+std::atomic<uint64_t> jumping_now{0};
+
+uint64_t hostNanoseconds() {
+    timespec now;
+    ::clock_gettime(CLOCK_MONOTONIC, &now);
+    return static_cast<uint64_t>(now.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(now.tv_nsec);
+}
+
+} // namespace
+
+uint64_t nanoseconds() {
+    const Course& now = *course.load(std::memory_order_acquire);
+    if (now.jumps) return jumping_now.load(std::memory_order_relaxed);
+    const uint64_t passed = hostNanoseconds() - now.host_start;
+    return now.card_start +
+           (now.speed == 1 ? passed : static_cast<uint64_t>(static_cast<double>(passed) * now.speed));
+}
+
+uint64_t uptime() {
+    return nanoseconds() / tick_nanoseconds;
+}
+
+void setClock(Clock clock, double speed) {
+    assert(speed > 0);
+    const uint64_t now = started() ? nanoseconds() : 0;
+    Course& next = courses[course.load() == &courses[0] ? 1 : 0];
+    next = {clock == Clock::jumping, speed, now, hostNanoseconds()};
+    jumping_now = now;
+    course.store(&next, std::memory_order_release);
+}
+
+bool clockJumps() {
+    return course.load()->jumps;
+}
+double clockSpeed() {
+    return course.load()->speed;
+}
+void leapTo(uint64_t nanoseconds) {
+    jumping_now = nanoseconds;
+}
+
+void holdClock() {
+    doorbell.clock_holders.fetch_add(1);
+}
+
+void releaseClock() {
+    if (doorbell.clock_holders.fetch_sub(1) == 1) doorbell.ring();
+}
+
+} // namespace kernel

@@ -1,0 +1,131 @@
+// What happens when a task crashes, and the names of the calls that led there.
+
+#include "board/kernel/scheduler.h"
+
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <cxxabi.h>
+#include <dlfcn.h>
+#include <execinfo.h>
+#include <ucontext.h>
+#include <unistd.h>
+#if __has_include(<backtrace.h>)
+#include <backtrace.h>
+#define HAS_LIBBACKTRACE 1
+#endif
+
+namespace kernel {
+
+namespace {
+
+ExceptionHook exception_hook = nullptr;
+
+std::string readable(const char* symbol) {
+    int status = 0;
+    char* plain = abi::__cxa_demangle(symbol, nullptr, nullptr, &status);
+    std::string name = plain ? plain : symbol;
+    std::free(plain);
+    const std::string unnamed = "(anonymous namespace)::";
+    for (size_t at; (at = name.find(unnamed)) != std::string::npos;)
+        name.erase(at, unnamed.size());
+    return name.substr(0, name.find('(')); // the arguments' types would fill the line
+}
+
+#ifdef HAS_LIBBACKTRACE
+// Unlike the C library's, it also names static functions.
+backtrace_state* symbols() {
+    static backtrace_state* state = backtrace_create_state(nullptr, 1, nullptr, nullptr);
+    return state;
+}
+
+std::string nameOf(uintptr_t address) {
+    std::string name;
+    backtrace_syminfo(
+        symbols(), address,
+        [](void* result, uintptr_t pc, const char* symbol, uintptr_t start, uintptr_t) {
+            if (!symbol) return;
+            char offset[24];
+            std::snprintf(offset, sizeof offset, "+0x%zx", static_cast<size_t>(pc - start));
+            *static_cast<std::string*>(result) = readable(symbol) + (pc == start ? "" : offset);
+        },
+        [](void*, const char*, int) {}, &name);
+    return name;
+}
+#else
+std::string nameOf(uintptr_t address) {
+    Dl_info info;
+    if (!dladdr(reinterpret_cast<void*>(address), &info) || !info.dli_sname) return "";
+    return readable(info.dli_sname);
+}
+#endif
+
+// The program counter lies in the program itself, not in one of the host's libraries.
+bool inProgram(const void* address) {
+    Dl_info here, there;
+    if (!dladdr(address, &there)) return true; // a call through a bad pointer
+    return dladdr(reinterpret_cast<const void*>(&inProgram), &here) && here.dli_fbase == there.dli_fbase;
+}
+
+void say(const std::string& text) {
+    [[maybe_unused]] const ssize_t written = ::write(STDERR_FILENO, text.data(), text.size());
+}
+
+[[maybe_unused]] void onCrash(int signal, siginfo_t* information, void* context) {
+    const auto& registers = static_cast<const ucontext_t*>(context)->uc_mcontext.gregs;
+    const auto* where = reinterpret_cast<const void*>(registers[REG_RIP]);
+    const bool is_task = this_thread && this_thread == scheduler.running && !scheduler.in_interrupt;
+    if (is_task && exception_hook && inProgram(where)) {
+        exception_hook(this_thread->id, signal, information->si_addr);
+        suspend(this_thread->id);
+    }
+    char line[160];
+    std::snprintf(line, sizeof line, "\n*** %s (address %p) in %s\n", strsignal(signal), information->si_addr,
+                  this_thread ? this_thread->name : "a host thread");
+    say(line + backtrace(2));
+    _exit(exit_crashed);
+}
+
+[[maybe_unused]] void onAbort(int) {
+    say(backtrace(2));
+    std::signal(SIGABRT, SIG_DFL);
+    std::abort();
+}
+
+} // namespace
+
+std::string symbolAt(const void* address) {
+    return nameOf(reinterpret_cast<uintptr_t>(address));
+}
+
+std::string backtrace(int skip) {
+    void* frames[64];
+    const int count = ::backtrace(frames, 64);
+    std::string text;
+    for (int i = skip + 1; i < count; ++i) {
+        char line[32];
+        std::snprintf(line, sizeof line, "%5d 0x%012zx <", i - skip - 1, reinterpret_cast<size_t>(frames[i]));
+        text += line + symbolAt(frames[i]) + ">\n";
+    }
+    return text;
+}
+
+void setExceptionHook(ExceptionHook hook) {
+    exception_hook = hook;
+}
+
+void installCrashHandlers() {
+    void* frame;
+    ::backtrace(&frame, 1);  // loads what it needs now, not in the middle of a crash
+#ifndef __SANITIZE_ADDRESS__ // it has its own, and a crash is to end the test
+    struct sigaction action {};
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
+    action.sa_sigaction = onCrash;
+    for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL})
+        sigaction(signal, &action, nullptr);
+    std::signal(SIGABRT, onAbort);
+#endif
+}
+
+} // namespace kernel

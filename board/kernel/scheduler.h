@@ -1,0 +1,135 @@
+#pragma once
+
+// The inside of the kernel: who runs, who waits. All of it belongs to the thread that runs; what comes from other host
+// threads goes through the few atomics of `Doorbell`.
+
+#include "board/kernel/kernel.h"
+
+#include <atomic>
+#include <cerrno>
+#include <csetjmp>
+#include <pthread.h>
+#include <vector>
+
+namespace kernel {
+
+inline constexpr uint64_t tick_nanoseconds = 1'000'000'000 / ticks_per_second;
+
+enum class Baton : uint32_t { none, run, end };
+
+struct Thread {
+    int id = -1;
+    char name[32] = "";
+    int own_level = lowest_level, level = lowest_level; // `level` includes what a mutex lends
+    void (*entry)(void*) = nullptr;
+    void* argument = nullptr;
+
+    enum class State { held, ready, running, waiting, sleeping, waiting_for_host, outside } state = State::held;
+    Lock lock = Lock::open;
+    Thread* next = nullptr; // in a ready queue, or among a semaphore's waiters
+    Semaphore* waits_for = nullptr;
+    int outcome = 0; // of the wait: a Semaphore::Result, or poll's events
+    int host_descriptor = -1;
+    short host_events = 0;
+    uint64_t wake_at = 0;
+    int timer = -1;                           // place in the heap of time-outs
+    bool suspended = false, runnable = false; // runnable: would be ready if it were not suspended
+    int resumes_kept = 0;
+
+    pthread_t host{};
+    std::atomic<Baton> baton{Baton::none};
+    std::atomic<int*> error_number{nullptr};
+    jmp_buf end;
+    bool removed = false;
+    uintptr_t stack_pointer = 0;
+};
+
+// Puts `errno` back: host calls on the way must not disturb the task's own.
+class KeepErrno {
+public:
+    KeepErrno() : value_(errno) {}
+    ~KeepErrno() { errno = value_; }
+    KeepErrno(const KeepErrno&) = delete;
+
+private:
+    int value_;
+};
+
+struct Scheduler {
+    Thread* threads[max_threads] = {};
+    Thread* running = nullptr;
+    bool in_interrupt = false;
+
+    // --- who is ready
+    void makeReady(Thread* thread);
+    void unqueue(Thread* thread); // from wherever it waits or is ready
+    void reconsider();            // lets a higher ready thread run, if preemption is on
+    void dispatch();              // the running thread waits or is queued: returns when it runs again
+    void handOn();                // the running thread goes outside
+    void finish(Thread* thread);  // the running thread hands the processor on for the last time
+    void joinEnded();
+
+    // --- time-outs, a heap by time
+    std::vector<Thread*> timers;
+    void startTimer(Thread* thread, int ticks);
+    void stopTimer(Thread* thread);
+    void wakeDue();
+
+    // --- semaphores
+    Semaphore::Result wait(Semaphore& semaphore, int ticks);
+    void signal(Semaphore& semaphore);
+    void changeLevel(Thread* thread, int level);
+
+    // --- the host's descriptors, and everything that comes from outside
+    std::vector<Thread*> host_waits;
+    int pollHost(int64_t nanoseconds); // -1: no limit; returns how many threads it woke
+    void attend();
+
+private:
+    struct Queue {
+        Thread *first = nullptr, *last = nullptr;
+    } ready_[highest_level + 1];
+    uint32_t ready_levels_ = 0;
+    Thread* idler_ = nullptr;
+    uint64_t last_poll_ = 0;
+
+    void pushReady(Thread* thread, bool in_front);
+    Thread* takeHighest();
+    Thread* chooseNext();
+    void idle();
+    void siftTimer(size_t place);
+    void insertWaiter(Semaphore& semaphore, Thread* thread);
+    void lendLevel(Thread* owner, int level);
+};
+
+extern Scheduler scheduler;
+
+// What other host threads leave for the card, and how they wake it when it idles.
+struct Doorbell {
+    std::atomic<bool> rung{false};
+    std::atomic<bool> idling{false};
+    std::atomic<uint32_t> interrupts{0};
+    std::atomic<Thread*> arrivals{nullptr}; // threads that came back from outside, linked by `next`
+    std::atomic<int> clock_holders{0};
+    int descriptor = -1;
+    void ring();
+};
+extern Doorbell doorbell;
+
+void runInterruptHandlers();
+
+bool clockJumps();
+double clockSpeed();
+void leapTo(uint64_t nanoseconds);
+
+// The host's side of a thread.
+bool startHostThread(Thread* thread, size_t stack);
+void forgetHostThread(Thread* thread); // joins it
+void passBaton(Thread* thread, Baton baton);
+void awaitBaton(Thread* thread); // does not return when the thread is to end
+void adoptHostThread(Thread* thread);
+void pin(bool pinned);
+void installCrashHandlers();
+extern thread_local Thread* this_thread;
+
+} // namespace kernel
