@@ -8,6 +8,7 @@
 namespace vireo {
 
 // Input and output
+inline constexpr int error_no_entry = 2;
 inline constexpr int error_no_such_process = 3; // also: the message queue is being deleted
 inline constexpr int error_interrupted = 4;
 inline constexpr int error_io = 5;
@@ -16,10 +17,16 @@ inline constexpr int error_again = 11;
 inline constexpr int error_no_memory = 12;
 inline constexpr int error_access = 13;
 inline constexpr int error_fault = 14;
+inline constexpr int error_not_empty = 15;
 inline constexpr int error_busy = 16;
 inline constexpr int error_exists = 17;
+inline constexpr int error_not_directory = 20;
 inline constexpr int error_invalid = 22;
+inline constexpr int error_too_many_files = 24;
+inline constexpr int error_name_too_long = 26;
+inline constexpr int error_no_space = 28;
 inline constexpr int error_broken_pipe = 32;
+inline constexpr int error_unsupported = 35;
 
 // Sockets
 inline constexpr int error_protocol_unsupported = 43;
