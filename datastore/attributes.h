@@ -1,0 +1,35 @@
+#pragma once
+
+// The attribute library remembers, for each key of the IP configuration, which configurator set it last, so that an
+// automatic method does not overwrite what a person configured; and it knows which keys a user's role may read or set.
+// Sessions ask it by themselves. The ownership it records is staged in the session, so an abort forgets it.
+
+#include "datastore/tm.h"
+
+namespace vireo {
+
+inline constexpr Key key_attribute_table = 0x90520001; // {key, configurator that set it last}, 120 entries
+inline constexpr Key key_precedence = 0x88011046; // five masks of configurators, the highest precedence first
+
+inline constexpr int attribute_overridden = 1;
+inline constexpr int attribute_none = int(0x80000005);
+
+// 0 when the session may set the key, attribute_overridden, or attribute_none for a key that nobody can own.
+int dataObjAttrLibCheck(TmSession session, tmSessionObject_t* object);
+
+int dataObjAttrLibSet(TmSession session,
+                      const tmSessionObject_t* object); // the session's configurator owns the key now
+uint32_t dataObjAttrLibGet(TmSession session, const tmSessionObject_t* object); // who owns it; 0: nobody
+
+// Back to the default configurator, whom everybody may override. -1 or tm_not_staged when that cannot be staged.
+int dataObjAttrLibClearObject(TmSession session, const tmSessionObject_t* object);
+int dataObjAttrLibClearAll(TmSession session); // keeps the names that the network gave the device
+
+// 0 when the session's user may set (read) the key, else -1.
+int roleObjAttrLibSet(TmSession session, const tmSessionObject_t* object);
+int roleObjAttrLibGet(TmSession session, const tmSessionObject_t* object);
+
+int dataObjAttrLibInit(); // start-up only; the reduced image has no such library, and its sessions allow everything
+int dataObjAttrLibActv();
+
+} // namespace vireo
