@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <sys/select.h> // so that nobody includes it later, and its macros stay undefined
 
 #undef FD_SET
 #undef FD_CLR

@@ -1,0 +1,14 @@
+#pragma once
+
+// The card's console: a line out of the device for the people who build it. Standard input and output of tasks end here
+// unless they are redirected.
+
+namespace vireo {
+
+int eztConsoleOut(const void* buffer, int count); // returns count; one writer at a time
+int eztConsoleIn(void* buffer, int count);        // waits for at least one byte; returns how many it took
+
+// What was typed, from the kernel's side. Bytes that find no room are lost; returns how many were taken.
+int consoleAddToConsoleBuffer(const char* text, int length);
+
+} // namespace vireo
