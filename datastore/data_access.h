@@ -5,6 +5,7 @@
 // its sockets. The `qvData` family answers platform result codes, the `qvNgData` family -1 with `errno`.
 
 #include "datastore/key.h"
+#include "platform/resource.h"
 
 namespace vireo {
 
@@ -35,12 +36,6 @@ int qvNgDataMIncrement(Key key, int delta, int index);
 
 // A channel of data-store changes, a resource of the platform's wait handles. `groupKey(key)` registers a whole group.
 // All return 0, `data_type` (0x80000004) when the device fails, or 0x90110008 for a record that is no event channel.
-struct vireo_resource_t;
-struct qvEvent_t {
-    Key key;
-    uint32_t value; // the new value of 32-bit keys and addresses
-    uint32_t index;
-};
 int qvEventOpen(vireo_resource_t** channel);
 int qvEventRegister(vireo_resource_t* channel, Key key);
 int qvEventUnregister(vireo_resource_t* channel, Key key);

@@ -9,6 +9,10 @@
 
 namespace vireo {
 
+// 512 bytes of key material that belong to this device alone and lie outside its readable storage.
+inline constexpr int provisioning_size = 512;
+int eztProvisioningRead(void* buffer); // 0
+
 // ------------------------------------------------------------------------------- storage access: -1 on failure
 
 inline constexpr int storage_page_size = 512, storage_sector_size = 65536;

@@ -76,9 +76,6 @@ int qvFcntl(int descriptor, int command, intptr_t argument); // not supported: a
 int qvSelect(int width, fd_set* read, fd_set* write, fd_set* except, const timeval* time_out);
 
 // An event channel by descriptor: one event for each change of a registered key.
-struct qvEvent_t {
-    uint32_t key, value, index;
-};
 int qvNgEventOpen();
 int qvNgEventRegister(int descriptor, uint32_t key);
 int qvNgEventUnregister(int descriptor, uint32_t key);

@@ -51,6 +51,12 @@ struct vireo_resource_t {
 
 inline constexpr int qv_read = 1, qv_write = 2; // modes; both may be given at once
 
+struct qvEvent_t { // one change of a registered data-store key
+    uint32_t key;
+    uint32_t value; // the new value of 32-bit keys and addresses
+    uint32_t index; // the instance
+};
+
 struct vireo_handle_t {
     static constexpr uint32_t head = 0x12345678, tail = 0x87654321;
     uint32_t headMagic = head;
