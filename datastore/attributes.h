@@ -1,8 +1,9 @@
 #pragma once
 
-// The attribute library remembers, for each key of the IP configuration, which configurator set it last, so that an
-// automatic method does not overwrite what a person configured; and it knows which keys a user's role may read or set.
-// Sessions ask it by themselves. The ownership it records is staged in the session, so an abort forgets it.
+// The attribute library remembers, for each key of the IP configuration, which configurator set it last, so
+// that an automatic method does not overwrite what a person configured; and it knows which keys a user's role
+// may read or set. Sessions ask it by themselves. The ownership it records is staged in the session, so an
+// abort forgets it.
 
 #include "datastore/tm.h"
 
@@ -21,7 +22,8 @@ int dataObjAttrLibSet(TmSession session,
                       const tmSessionObject_t* object); // the session's configurator owns the key now
 uint32_t dataObjAttrLibGet(TmSession session, const tmSessionObject_t* object); // who owns it; 0: nobody
 
-// Back to the default configurator, whom everybody may override. -1 or tm_not_staged when that cannot be staged.
+// Back to the default configurator, whom everybody may override. -1 or tm_not_staged when that cannot be
+// staged.
 int dataObjAttrLibClearObject(TmSession session, const tmSessionObject_t* object);
 int dataObjAttrLibClearAll(TmSession session); // keeps the names that the network gave the device
 
@@ -29,7 +31,8 @@ int dataObjAttrLibClearAll(TmSession session); // keeps the names that the netwo
 int roleObjAttrLibSet(TmSession session, const tmSessionObject_t* object);
 int roleObjAttrLibGet(TmSession session, const tmSessionObject_t* object);
 
-int dataObjAttrLibInit(); // start-up only; the reduced image has no such library, and its sessions allow everything
+// Start-up only. The reduced image has no such library, and its sessions allow everything.
+int dataObjAttrLibInit();
 int dataObjAttrLibActv();
 
 } // namespace vireo

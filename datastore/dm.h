@@ -1,13 +1,15 @@
 #pragma once
 
-// The data store: every setting of the device, and the run-time state that its modules show each other, as typed keys.
+// The data store: every setting of the device, and the run-time state that its modules show each other, as
+// typed keys.
 //
-// The module that owns a key creates it at start-up with a default; a persistent key then starts from its saved value.
-// Whoever knows the key reads and writes it, and tasks hear of changes through notifications (datastore/nm.h).
-// Front ends change settings in sessions instead (datastore/tm.h), which check roles and commit together.
+// The module that owns a key creates it at start-up with a default; a persistent key then starts from its saved
+// value. Whoever knows the key reads and writes it, and tasks hear of changes through notifications
+// (datastore/nm.h). Front ends change settings in sessions instead (datastore/tm.h), which check roles and
+// commit together.
 //
-// Functions return -1 with `errno` set to one of the errors below when they fail, and change nothing then. They may be
-// called from any task, and also from a key's own functions.
+// Functions return -1 with `errno` set to one of the errors below when they fail, and change nothing then. They
+// may be called from any task, and also from a key's own functions.
 
 #include "datastore/key.h"
 
@@ -44,14 +46,16 @@ inline constexpr int largest_persistent_value = 0x1000; // bytes
 
 // ------------------------------------------------------------------------------------------- a key's functions
 
-// The owner of a key may supply its storage and up to three functions. All return 0, or -1 with `errno` set. `context`
-// is what was given at creation, normally the address of the variable that holds the value; `value` always points at
-// the value, also for 32-bit keys. A key without a set function is read-only, one without a get function write-only.
+// The owner of a key may supply its storage and up to three functions. All return 0, or -1 with `errno` set.
+// `context` is what was given at creation, normally the address of the variable that holds the value; `value`
+// always points at the value, also for 32-bit keys. A key without a set function is read-only, one without a
+// get function write-only.
 using DmGetFunction = int (*)(void* context, void* buffer, Key key, int size, int index);
 using DmSetFunction = int (*)(void* context, const void* value, Key key, int length, int index);
 using DmValidateFunction = int (*)(Key key, const void* value);
 
-// For a single value whose variable is the context, and for an array of values: words, or slots of the largest size.
+// For a single value whose variable is the context, and for an array of values: words, or slots of the largest
+// size.
 int dmGetDefault(void* context, void* buffer, Key key, int size, int index);
 int dmSetDefault(void* context, const void* value, Key key, int length, int index);
 int dmGetDefaultArray(void* context, void* buffer, Key key, int size, int index);
@@ -146,9 +150,9 @@ int dmCheckPersKey(Key key); // 0 when the key is free; -1 with error_dm_key_exi
 
 // ------------------------------------------------------------------------------------- many keys at once
 
-// A batch refers to the callers' buffers, which must stay valid until it is destroyed. Reading goes on after a key that
-// fails. Writing stops there: what came before keeps its new value, but is not notified. `count` (may be null) gets the
-// number of items that succeeded.
+// A batch refers to the callers' buffers, which must stay valid until it is destroyed. Reading goes on after a
+// key that fails. Writing stops there: what came before keeps its new value, but is not notified. `count` (may
+// be null) gets the number of items that succeeded.
 class DmList;
 int dmListCreate(DmList** list);
 int dmListDestroy(DmList* list);
@@ -177,8 +181,8 @@ int dmModTest();
 // Lets go of the store's lock although its holder is suspended, so that a diagnostic page can still read keys.
 int dmSemMGiveForce();
 
-// Resets of the persistent store. 0x200 written to the first makes the next start a cold one, and with 1 in the second
-// that start also forgets always-persistent keys and the secure storage.
+// Resets of the persistent store. 0x200 written to the first makes the next start a cold one, and with 1 in the
+// second that start also forgets always-persistent keys and the secure storage.
 inline constexpr Key cKeyDmResetPers = 0x89330002;
 inline constexpr Key cKeyDmResetPersWipe = 0x89330004;
 inline constexpr uint32_t dm_reset_at_next_start = 0x200;

@@ -1,11 +1,12 @@
 #pragma once
 
-// A key names one setting or one piece of run-time state in the data store. Its bits say what kind of value it has,
-// whether the value survives a restart, and to which group it belongs:
+// A key names one setting or one piece of run-time state in the data store. Its bits say what kind of value it
+// has, whether the value survives a restart, and to which group it belongs:
 //
 //     31 persistent | 30 set-always | 27-29 value type | 24 always-persistent | 16-23 group | 0-15 item
 //
-// Every key is a named constant in the header of the module that owns it, with one line on what the setting means:
+// Every key is a named constant in the header of the module that owns it, with one line on what the setting
+// means:
 //
 //     inline constexpr Key key_idle_time_out = 0x88012018; // seconds until an idle print connection is closed
 

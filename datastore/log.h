@@ -1,7 +1,8 @@
 #pragma once
 
-// Reporting errors. An ERROR is remembered and told; a FATAL one is the firmware's assertion: it stops the task that
-// reports it, and the call does not return. Reporting never fails, never waits for a peer, and keeps `errno`.
+// Reporting errors. An ERROR is remembered and told; a FATAL one is the firmware's assertion: it stops the task
+// that reports it, and the call does not return. Reporting never fails, never waits for a peer, and keeps
+// `errno`.
 //
 //     logError(0x13060096, "stored value of key 0x%x cut from %d to %d bytes", key, length, max_size);
 
@@ -24,8 +25,8 @@ void logInfo(LogCode code, const char* format, ...) __attribute__((format(printf
 void logError(LogCode code, const char* format, ...) __attribute__((format(printf, 2, 3)));
 [[noreturn]] void logFatal(LogCode code, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-// All details. `file` may be null; `module` is an id from `qvLogModuleRegister` or a fixed word; `cause` is a small number
-// of the caller's choice.
+// All details. `file` may be null; `module` is an id from `qvLogModuleRegister` or a fixed word; `cause` is a
+// small number of the caller's choice.
 void lmcLog(uint32_t level, LogCode code, const char* file, int line, uint32_t module, uint32_t sub_code,
             int cause, const char* format, ...) __attribute__((format(printf, 8, 9)));
 void lmcLogV(uint32_t level, LogCode code, const char* file, int line, uint32_t module, uint32_t sub_code,
@@ -35,8 +36,8 @@ void lmcLogV(uint32_t level, LogCode code, const char* file, int line, uint32_t 
 void lmcLogMemory(uint32_t level, LogCode code, uint32_t module, uint32_t sub_code, int cause,
                   std::initializer_list<const void*> addresses);
 
-// Registers a module of the log under a name of up to 39 characters, and gives it an id. The 41st module gets none. The
-// self test (may be null) can then be started by that name.
+// Registers a module of the log under a name of up to 39 characters, and gives it an id. The 41st module gets
+// none. The self test (may be null) can then be started by that name.
 using ModuleTest = void (*)();
 void qvLogModuleRegister(uint32_t* id, const char* name, ModuleTest self_test = nullptr);
 

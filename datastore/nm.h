@@ -1,8 +1,8 @@
 #pragma once
 
-// Notifications tell tasks that data-store values changed. A task opens the device, adds a filter for each key (or group
-// of keys) that it cares about, and waits on the descriptor together with its sockets and pipes. Each change queues one
-// record:
+// Notifications tell tasks that data-store values changed. A task opens the device, adds a filter for each key
+// (or group of keys) that it cares about, and waits on the descriptor together with its sockets and pipes. Each
+// change queues one record:
 //
 //     int changes = open(nm_device, open_read_only);
 //     nmAddFilter(changes, key_idle_time_out);
@@ -30,8 +30,8 @@ inline bool nmRead(int descriptor,
     return read(descriptor, change, sizeof *change) == sizeof *change;
 }
 
-// The same key added twice gives two records for each change; one removal takes both away. `groupKey(key)` stands for
-// the key's whole group. 0, or -1.
+// The same key added twice gives two records for each change; one removal takes both away. `groupKey(key)`
+// stands for the key's whole group. 0, or -1.
 inline constexpr int nm_add_filter = 0x78, nm_remove_filter = 0x79;
 int nmAddFilter(int descriptor, Key key);
 int nmDelFilter(int descriptor, Key key);

@@ -1,8 +1,9 @@
 #pragma once
 
-// Saving the persistent keys. A task of low priority writes all of them as one encrypted file, seldom enough to spare the
-// flash: nothing in the first 30 seconds after start-up, then up to 64 saves, and from then on one every 4 hours. An
-// orderly end saves what is not saved yet. A power cut at any moment leaves the old or the new file.
+// Saving the persistent keys. A task of low priority writes all of them as one encrypted file, seldom enough to
+// spare the flash: nothing in the first 30 seconds after start-up, then up to 64 saves, and from then on one
+// every 4 hours. An orderly end saves what is not saved yet. A power cut at any moment leaves the old or the
+// new file.
 
 #include "datastore/key.h"
 
@@ -10,9 +11,13 @@ namespace vireo {
 
 void tDmFileOps_release(); // the end of start-up: saving may begin
 
-// Saves what changed since the last save, and ends the writer. Returns when that is done: 0, or -1 when it could not be
-// saved.
+// Ends the saving task, after it has saved what changed. Returns when that is done: 0, or -1 when it could not
+// be saved.
 int dmFileOpsShutdown();
+
+// Saves at once, whatever the budget: for changes that make the saved file useless, such as another storage
+// key. 0, or -1.
+int dmSaveNow();
 
 // The firmware download clears the storage and holds back saves through this key.
 inline constexpr Key cKeyDmNvramAccessControl = 0x08330003;

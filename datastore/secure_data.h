@@ -1,8 +1,8 @@
 #pragma once
 
-// Encryption of what the card keeps: the persistent settings and the secure storage of certificates and keys. One AES-256
-// key that is never stored; it is derived at start-up from a seed in the secure storage and from key material that belongs
-// to this device.
+// Encryption of what the card keeps: the persistent settings and the secure storage of certificates and keys.
+// One AES-256 key that is never stored; it is derived at start-up from a seed in the secure storage and from
+// key material that belongs to this device.
 //
 // Lengths go up to 65,535 bytes. All return 0, or -1 when they fail; the output is not valid then.
 

@@ -1,11 +1,12 @@
 #pragma once
 
-// The system manager leads the network's configuration managers (IPv4, IPv6, IPsec) through changes that concern them
-// all: a shutdown, a new MAC address, a protocol switched on or off, and a committed session that needs a restart of the
-// network. It sends them one command at a time, stop, change, start, and waits for each answer.
+// The system manager leads the network's configuration managers (IPv4, IPv6, IPsec) through changes that
+// concern them all: a shutdown, a new MAC address, a protocol switched on or off, and a committed session that
+// needs a restart of the network. It sends them one command at a time, stop, change, start, and waits for each
+// answer.
 //
-// A manager creates a Struct key of 16 bytes for its commands, registers it here, and answers each command once it is
-// carried out:
+// A manager creates a Struct key of 16 bytes for its commands, registers it here, and answers each command once
+// it is carried out:
 //
 //     sysMgrRegisterConfigManager(key_my_commands, manager_ipv4, "tcpMgr", &answer_key);
 //     ... on a notification of key_my_commands ...

@@ -1,12 +1,13 @@
 #pragma once
 
-// Configuration sessions: how front ends change settings. A session stages new values, each checked against the user's
-// role, the precedence of whoever set the key before, and the key's validator; a commit then writes them all. Only one
-// session may write at a time, so a front end can hear "busy"; sessions that only read never wait.
+// Configuration sessions: how front ends change settings. A session stages new values, each checked against the
+// user's role, the precedence of whoever set the key before, and the key's validator; a commit then writes them
+// all. Only one session may write at a time, so a front end can hear "busy"; sessions that only read never
+// wait.
 //
 //     ConfigSession session(source_web | session_read_write);
 //     if (!session) return busy(session.error());
-//     if (session.set(key_host_name, name) || session.set(key_idle_time_out, 60)) return refused(session.error());
+//     if (session.set(key_host_name, name)) return refused(session.error());
 //     return session.commit();                        // a session that is not committed is aborted
 //
 // A session travels as a 32-bit handle, 0 for none. The handle of a session that has ended is refused with
@@ -73,8 +74,8 @@ TmSession tmOpenSession(uint32_t configurator, int* error); // 0 with `error` wh
 int tmSet(TmSession session, tmSessionObject_t* object);    // 0 when staged; a repeated key and index replaces
 int tmGet(TmSession session, tmSessionObject_t* object);    // the length; staged values are seen
 
-// These end the session, whatever they return. `result` gets 2 when the commit was handed to the system manager, which
-// restarts the network with the new values and ends the session then.
+// These end the session, whatever they return. `result` gets 2 when the commit was handed to the system
+// manager, which restarts the network with the new values and ends the session then.
 inline constexpr int tm_reconfiguring = 2;
 int tmCommit(TmSession session, int* result);
 int tmAbort(TmSession session);
@@ -82,8 +83,8 @@ int tmDestroySession(TmSession session, int* error);
 
 uint32_t tmConfiguratorId(TmSession session); // as given at opening; 0 for no session
 
-// The role of the front end's user, which decides what `tmSet` and `tmGet` allow. Front ends that know no users keep the
-// default.
+// The role of the front end's user, which decides what `tmSet` and `tmGet` allow. Front ends that know no users
+// keep the default.
 enum eUserRole : uint32_t { role_restricted = 0, role_nobody = 1, role_default = 2, role_restricted_user = 3 };
 uint32_t tmGetUserRole(TmSession session);
 int tmSetUserRole(TmSession session, uint32_t role);
@@ -122,12 +123,14 @@ private:
 struct tmObjectRegistration_t {
     Key key = 0;
     uint32_t type = 0;
-    // 0 accepts, -1 refuses with tm_bad_value, anything else is returned as it is. It may change the staged value.
+    // 0 accepts, -1 refuses with tm_bad_value, anything else is returned as it is. It may change the staged
+    // value.
     int (*validate)(TmSession, tmSessionObject_t*) = nullptr;
     int (*get)(TmSession, tmSessionObject_t*) = nullptr; // called before the value is read
 };
 
-// A configuration manager watches whole sessions. It may veto a commit, and ask that the system manager carries it out.
+// A configuration manager watches whole sessions. It may veto a commit, and ask that the system manager carries
+// it out.
 enum TmEvent : uint32_t { tm_session_opened = 1, tm_session_commits = 2 };
 struct tmManagerRegistration_t {
     int (*commitCheck)(TmSession, int* result) = nullptr; // a negative answer vetoes
@@ -139,8 +142,8 @@ struct tmManagerRegistration_t {
 int tmRegisterObject(uint32_t manager, const tmObjectRegistration_t* registration, int* error = nullptr);
 int tmRegisterManager(uint32_t manager, const tmManagerRegistration_t* registration, int* error = nullptr);
 
-// From a manager's commit functions: this commit needs the network's services stopped and started again. Of several
-// requests the lowest level decides, and the flags of all are combined.
+// From a manager's commit functions: this commit needs the network's services stopped and started again. Of
+// several requests the lowest level decides, and the flags of all are combined.
 int tmSetReConfig(TmSession session, uint32_t manager, uint32_t level, uint32_t flags, uint32_t argument = 0,
                   int* error = nullptr);
 int tmGetReConfig(TmSession session, uint32_t* manager, uint32_t* level, uint32_t* flags, uint32_t* argument,

@@ -1,0 +1,65 @@
+#include "datastore/data_access.h"
+#include "datastore/dm.h"
+#include "datastore/tm.h"
+
+#include <cstring>
+#include <utility>
+
+namespace vireo {
+
+static uint32_t dataType(Key key) {
+    switch (dmKeyType(key)) {
+    case type_uint32:
+        return data_uint32;
+    case type_string:
+        return data_string;
+    case type_unicode:
+        return data_unicode;
+    default:
+        return data_struct;
+    }
+}
+
+static tmSessionObject_t object(Key key, void* value, int length, int index) {
+    return {key, dataType(key), value, length, dmNumObjects(key) > 1, index};
+}
+
+int ConfigSession::set(Key key, const void* value, int length, int index) {
+    tmSessionObject_t staged = object(key, const_cast<void*>(value), length, index);
+    const int result = tmSet(session_, &staged);
+    if (result != 0) error_ = result;
+    return result;
+}
+
+int ConfigSession::set(Key key, uint32_t value, int index) {
+    return set(key, &value, sizeof value, index);
+}
+
+int ConfigSession::set(Key key, const char* text, int index) {
+    return set(key, text, strlen(text) + 1, index);
+}
+
+int ConfigSession::get(Key key, void* buffer, int size, int index) {
+    tmSessionObject_t wanted = object(key, buffer, size, index);
+    const int result = tmGet(session_, &wanted);
+    if (result < 0) error_ = result;
+    return result;
+}
+
+int ConfigSession::get(Key key, uint32_t* value, int index) {
+    return get(key, value, sizeof *value, index);
+}
+
+int ConfigSession::commit(int* result) {
+    int detail = 0;
+    const int answer = tmCommit(std::exchange(session_, 0), &detail);
+    if (answer != 0) error_ = detail < 0 ? detail : answer;
+    if (result) *result = detail;
+    return answer;
+}
+
+void ConfigSession::abort() {
+    if (session_) tmAbort(std::exchange(session_, 0));
+}
+
+} // namespace vireo

@@ -1,0 +1,193 @@
+#include "datastore/transaction_manager.h"
+
+#include "datastore/attributes.h"
+#include "datastore/data_access.h"
+#include "datastore/data_manager.h"
+#include "datastore/dm.h"
+#include "platform/errors.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace vireo {
+
+// ----------------------------------------------------------------------------------- who takes part in sessions
+
+static std::vector<tmObjectRegistration_t> registered_objects;
+static std::vector<tmManagerRegistration_t> registered_managers;
+
+int tmRegisterObject(uint32_t, const tmObjectRegistration_t* registration, int*) {
+    registered_objects.push_back(*registration);
+    return 0;
+}
+
+int tmRegisterManager(uint32_t, const tmManagerRegistration_t* registration, int*) {
+    registered_managers.push_back(*registration);
+    return 0;
+}
+
+static const tmObjectRegistration_t* registeredObject(Key key) {
+    const auto found = std::find_if(registered_objects.begin(), registered_objects.end(),
+                                    [key](const tmObjectRegistration_t& object) { return object.key == key; });
+    return found == registered_objects.end() ? nullptr : &*found;
+}
+
+void sendSessionEvent(TmSession session, uint32_t event, int* result) {
+    for (size_t i = 0; i < registered_managers.size(); ++i) {
+        const tmManagerRegistration_t manager = registered_managers[i];
+        if (manager.sessionEvent && (manager.eventMask & event) == event)
+            manager.sessionEvent(session, event, result);
+    }
+}
+
+// --------------------------------------------------------------------------------------------------- staging
+
+static bool typeFits(uint32_t type, Key key) {
+    switch (dmKeyType(key)) {
+    case type_uint32:
+        return type == data_uint32;
+    case type_string:
+        return type == data_string;
+    case type_struct:
+    case type_ip_address:
+        return type == data_struct;
+    case type_unicode:
+        return type == data_unicode;
+    default:
+        return false;
+    }
+}
+
+// The bytes as the store wants them: a text with one terminator, whatever length was given.
+static std::string valueOf(const tmSessionObject_t& object) {
+    const char* bytes = static_cast<const char*>(object.value);
+    if (object.type != data_string) return {bytes, size_t(object.length)};
+    std::string text(bytes, strnlen(bytes, object.length));
+    text.push_back(0);
+    return text;
+}
+
+static int dataStoreValidates(Key key, const tmSessionObject_t& object) {
+    const std::string value = valueOf(object);
+    uint32_t word = 0;
+    switch (dmKeyType(key)) {
+    case type_uint32:
+        return dmValidateUint32(key, valueWord(key, value.data()));
+    case type_ip_address:
+        memcpy(&word, value.data(), sizeof word);
+        return dmValidateIpAddr(key, word);
+    case type_string:
+        return dmValidateString(key, value.c_str());
+    case type_struct:
+        return dmValidateStruct(key, value.data(), value.size());
+    default:
+        return dmValidateUniCode(key, value.data(), value.size());
+    }
+}
+
+int TransactionManager::validate(TmSession session, tmSessionObject_t& object) const {
+    if (!object.value || object.length < 0 || !typeFits(object.type, object.key)) return tm_bad_value;
+    if (isWord(object.key) && object.length != sizeof(uint32_t)) return tm_bad_value;
+    const tmObjectRegistration_t* registered = registeredObject(object.key);
+    if (registered && registered->validate) {
+        const int refusal = registered->validate(session, &object);
+        return refusal == -1 ? tm_bad_value : refusal;
+    }
+    const int saved_errno = errno;
+    if (dataStoreValidates(object.key, object) < 0 && errno != error_dm_no_validator) return tm_bad_value;
+    errno = saved_errno;
+    return 0;
+}
+
+const StagedValue* TransactionManager::staged(Key key, int index) const {
+    const auto found = std::find_if(staged_.begin(), staged_.end(), [=](const StagedValue& staged) {
+        return staged.key == key && staged.index == index;
+    });
+    return found == staged_.end() ? nullptr : &*found;
+}
+
+// What the store would refuse at the commit is refused now, since a commit that fails half-way keeps what it
+// wrote.
+int TransactionManager::stage(const tmSessionObject_t& object) {
+    std::string value = valueOf(object);
+    const KeyInfoEntry* entry = data_manager ? data_manager->find(object.key) : nullptr;
+    if (!entry || value.size() > largest_persistent_value || entry->obstacle(value.size(), object.index))
+        return tm_not_staged;
+    if (const StagedValue* before = staged(object.key, object.index))
+        const_cast<StagedValue*>(before)->value = std::move(value);
+    else
+        staged_.push_back({object.key, object.type, object.index, std::move(value)});
+    return 0;
+}
+
+int TransactionManager::tmSet(TmSession session, tmSessionObject_t& object) {
+    if (!object.multi && object.index != 0) return tm_index;
+    if (!writes()) return tm_read_only;
+    if (roleObjAttrLibSet(session, &object) != 0) return tm_role_may_not_set;
+    const int precedence = dataObjAttrLibCheck(session, &object);
+    if (precedence != 0 && precedence != attribute_none) return tm_precedence;
+    if (const int refusal = validate(session, object)) return refusal;
+    if (const int refusal = stage(object)) return refusal;
+    if (precedence == 0) dataObjAttrLibSet(session, &object);
+    return 0;
+}
+
+// --------------------------------------------------------------------------------------------------- reading
+
+int TransactionManager::tmGet(TmSession session, tmSessionObject_t& object) {
+    if (roleObjAttrLibGet(session, &object) != 0) return tm_role_may_not_read;
+    const tmObjectRegistration_t* registered = registeredObject(object.key);
+    if (registered && registered->get) registered->get(session, &object);
+
+    int length;
+    if (const StagedValue* value = staged(object.key, object.index)) {
+        length = value->value.size();
+        if (!object.value || object.length < length) return tm_buffer_too_small;
+        memcpy(object.value, value->value.data(), length);
+    } else {
+        const int index = object.multi ? object.index : 0;
+        length = qvDataMGet(object.key, object.type, object.value, object.length, index);
+        if (length < 0) return length;
+    }
+    dataObjAttrLibCheck(session, &object); // marks the object when somebody of higher precedence owns the key
+    return length;
+}
+
+// ------------------------------------------------------------------------------------------------- committing
+
+static int askManagers(TmSession session, int& result) {
+    for (size_t i = 0; i < registered_managers.size(); ++i) {
+        const auto check = registered_managers[i].commitCheck;
+        const int answer = check ? check(session, &result) : 0;
+        if (answer >= 0) continue;
+        if (result >= 0) result = tm_vetoed;
+        return answer;
+    }
+    return 0;
+}
+
+int TransactionManager::tmCommit(TmSession session, int& result) {
+    result = 0;
+    if (!writes()) {
+        result = tm_not_writable_detail;
+        return tm_read_only;
+    }
+    if (const int veto = askManagers(session, result)) return veto;
+    sendSessionEvent(session, tm_session_commits, &result);
+    if (reconfiguration.requested) return 0;
+    return tmSaveSessionObjects(result);
+}
+
+int TransactionManager::tmSaveSessionObjects(int& error) {
+    TaskLock together; // so that the settings are also saved together
+    for (const StagedValue& staged : staged_) {
+        if (qvDataMSet(staged.key, staged.type, staged.value.data(), staged.value.size(), staged.index) >= 0)
+            continue;
+        error = tm_write_failed;
+        return tm_not_staged;
+    }
+    staged_.clear();
+    return 0;
+}
+
+} // namespace vireo
