@@ -1,5 +1,6 @@
 #include "datastore/flash_log.h"
 
+#include "platform/bytes.h"
 #include "platform/checksum.h"
 #include "platform/errors.h"
 
@@ -22,21 +23,6 @@ constexpr int32_t deleted = -1;
 constexpr uint32_t report_bad_checksum = 0x17010F18, report_copy_unreadable = 0x170102AA,
                    report_read_error = 0x1701053B, report_erase_error = 0x17010553, report_no_room = 0x17010D32,
                    report_records_too_large = 0x17010DA3;
-
-void store16(uint8_t* at, uint32_t value) {
-    at[0] = static_cast<uint8_t>(value);
-    at[1] = static_cast<uint8_t>(value >> 8);
-}
-void store32(uint8_t* at, uint32_t value) {
-    store16(at, value);
-    store16(at + 2, value >> 16);
-}
-uint16_t load16(const uint8_t* at) {
-    return static_cast<uint16_t>(at[0] | at[1] << 8);
-}
-uint32_t load32(const uint8_t* at) {
-    return load16(at) | static_cast<uint32_t>(load16(at + 2)) << 16;
-}
 
 } // namespace
 
@@ -80,8 +66,8 @@ std::optional<FlashLog::SectorHeader> FlashLog::readHeader(int physical) {
         return {};
     }
     if (std::memcmp(bytes, sector_mark, sizeof sector_mark) != 0) return {};
-    const SectorHeader header{static_cast<int16_t>(load16(bytes + 6)), static_cast<int16_t>(load16(bytes + 8)),
-                              load16(bytes + 10)};
+    const SectorHeader header{static_cast<int16_t>(loadLittle16(bytes + 6)),
+                              static_cast<int16_t>(loadLittle16(bytes + 8)), loadLittle16(bytes + 10)};
     if (header.logical < 0 || header.logical >= logicalSectors()) return {};
     return header;
 }
@@ -89,9 +75,9 @@ std::optional<FlashLog::SectorHeader> FlashLog::readHeader(int physical) {
 bool FlashLog::writeHeader(int physical, const SectorHeader& header) {
     uint8_t bytes[sector_header_size];
     std::memcpy(bytes, sector_mark, sizeof sector_mark);
-    store16(bytes + 6, static_cast<uint16_t>(header.logical));
-    store16(bytes + 8, static_cast<uint16_t>(header.generation));
-    store16(bytes + 10, header.files);
+    storeLittle16(bytes + 6, static_cast<uint16_t>(header.logical));
+    storeLittle16(bytes + 8, static_cast<uint16_t>(header.generation));
+    storeLittle16(bytes + 10, header.files);
     return flash_.write(sectorStart(physical), bytes, sizeof bytes);
 }
 
@@ -148,12 +134,12 @@ std::optional<FlashLog::Entry> FlashLog::readEntry(int physical, uint32_t addres
     if (std::memcmp(bytes, entry_mark, sizeof entry_mark) != 0) return {};
 
     Entry entry{};
-    entry.inode = load16(bytes + 10);
+    entry.inode = loadLittle16(bytes + 10);
     FlashRecord& record = entry.place.record;
-    record.size = static_cast<int32_t>(load32(bytes + 12));
-    record.type = load16(bytes + 16);
-    record.attribute = load16(bytes + 18);
-    const uint32_t header = entry_prefix + load16(bytes + 8);
+    record.size = static_cast<int32_t>(loadLittle32(bytes + 12));
+    record.type = loadLittle16(bytes + 16);
+    record.attribute = loadLittle16(bytes + 18);
+    const uint32_t header = entry_prefix + loadLittle16(bytes + 8);
     if (entry.inode >= flash_inodes || header <= entry_fixed_part || header > available ||
         bytes[header - 1] != 0)
         return {};
@@ -170,7 +156,7 @@ std::optional<FlashLog::Entry> FlashLog::readEntry(int physical, uint32_t addres
         report_(report_read_error, "the flash cannot be read");
         return {};
     }
-    entry.place.checksum = load16(&data[static_cast<size_t>(record.size)]);
+    entry.place.checksum = loadLittle16(&data[static_cast<size_t>(record.size)]);
     entry.intact = crc16(data.data(), static_cast<size_t>(record.size)) == entry.place.checksum;
     return entry;
 }
@@ -248,16 +234,16 @@ std::vector<uint8_t> FlashLog::encode(int inode, const FlashRecord& record, std:
     const uint32_t header = headerSize(record);
     std::vector<uint8_t> bytes(entrySize(record));
     std::memcpy(bytes.data(), entry_mark, sizeof entry_mark);
-    store16(&bytes[8], header - entry_prefix);
-    store16(&bytes[10], static_cast<uint32_t>(inode));
-    store32(&bytes[12], static_cast<uint32_t>(record.size));
-    store16(&bytes[16], record.type);
-    store16(&bytes[18], record.attribute);
+    storeLittle16(&bytes[8], header - entry_prefix);
+    storeLittle16(&bytes[10], static_cast<uint32_t>(inode));
+    storeLittle32(&bytes[12], static_cast<uint32_t>(record.size));
+    storeLittle16(&bytes[16], record.type);
+    storeLittle16(&bytes[18], record.attribute);
     std::memcpy(&bytes[entry_fixed_part], record.name.c_str(), record.name.size() + 1);
     if (record.size > 0) {
         std::copy(data.begin(), data.end(), bytes.begin() + header);
         *checksum = crc16(data.data(), data.size());
-        store16(&bytes[bytes.size() - checksum_size], *checksum);
+        storeLittle16(&bytes[bytes.size() - checksum_size], *checksum);
     }
     return bytes;
 }
