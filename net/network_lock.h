@@ -1,0 +1,26 @@
+#pragma once
+
+// The one lock of the network: the stack, the drivers, the socket calls and the legacy protocols work under it. The task that
+// holds it may take it again.
+
+namespace vireo {
+
+// 0 when this call took the lock, 1 when the task held it already. The result goes to `VIREO_splx`, which lets go only
+// with 0. Not for interrupt handlers.
+int VIREO_splnet();
+int splimp(); // the same
+void VIREO_splx(int level);
+
+void splSemInit(); // start-up only
+
+class NetworkLock {
+public:
+    NetworkLock() : level_(VIREO_splnet()) {}
+    ~NetworkLock() { VIREO_splx(level_); }
+    NetworkLock(const NetworkLock&) = delete;
+
+private:
+    int level_;
+};
+
+} // namespace vireo
