@@ -27,7 +27,14 @@ struct HeapUse {
     size_t total, allocated, ever_allocated; // bytes
 };
 HeapUse heapUse();
-int memShow(int level);
+int memShow(int level); // 0: a summary, 1: also what lies where
+
+class Arena; // platform/arena.h
+const Arena& heapArena();
+
+// Start-up only: asks the kernel for the card's memory, and returns false when it refuses. The first allocation does so too,
+// with all there is.
+bool startHeap(size_t size);
 
 struct HeapFree {
     void operator()(void* block) const { vireo::free(block); }
