@@ -7,6 +7,7 @@
 // Whoever is handed a packet owns it: it passes the packet on or frees it. Nothing here waits.
 
 #include <cstdint>
+#include <vector>
 
 namespace vireo {
 
@@ -76,17 +77,18 @@ public:
 
     Cluster* get(); // null when all are in use
     static void free(Cluster* cluster);
-    int available() const { return available_; }
+    int available() const { return int(free_.size()); }
     int clusterSize() const { return size_; }
 
 private:
     ClusterPool() = default;
     ~ClusterPool();
     static void comeBack(Cluster* cluster);
+
     uint8_t* memory_ = nullptr;
-    Cluster* clusters_ = nullptr;
-    Cluster** free_ = nullptr;
-    int size_ = 0, count_ = 0, available_ = 0;
+    int size_ = 0;
+    std::vector<Cluster> clusters_;
+    std::vector<Cluster*> free_;
     bool removed_ = false;
 };
 
