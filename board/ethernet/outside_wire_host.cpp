@@ -1,0 +1,77 @@
+#include "board/ethernet/outside_wire.h"
+
+#include "board/kernel/kernel.h"
+
+#include <csignal>
+#include <optional>
+#include <sys/eventfd.h>
+#include <unistd.h>
+
+namespace ethernet {
+
+OutsideWire::OutsideWire(Jack& jack) : Wire(jack), doorbell_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
+    assert(doorbell_ >= 0);
+}
+
+OutsideWire::~OutsideWire() {
+    assert(!thread_.joinable());
+    close(doorbell_);
+}
+
+void OutsideWire::start() {
+    std::optional<kernel::Outside>
+        outside; // a new thread may run where its maker may: not only where the card does
+    if (kernel::started()) outside.emplace();
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    thread_ = std::thread([this] { work(); });
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+}
+
+void OutsideWire::stop() {
+    if (!thread_.joinable()) return;
+    stopping_ = true;
+    wake();
+    thread_.join();
+}
+
+void OutsideWire::wake() {
+    const uint64_t one = 1;
+    [[maybe_unused]] const ssize_t written = write(doorbell_, &one, sizeof one);
+}
+
+// The thread says that it waits before it looks at the queue for the last time; the card puts its frame there before it
+// looks whether the thread waits. So one of them sees the other. The same goes for a card that found the queue full.
+bool OutsideWire::send(Frame frame) {
+    if (!outbound_.put(frame)) {
+        card_waits_ = true;
+        if (!outbound_.put(frame)) return false;
+        card_waits_ = false;
+    }
+    if (waiting_ && waiting_.exchange(false)) wake();
+    return true;
+}
+
+void OutsideWire::work() {
+    std::vector<pollfd> polled;
+    while (!stopping_) {
+        polled.assign(1, {doorbell_, POLLIN, 0});
+        int milliseconds = -1;
+        prepare(polled, milliseconds);
+        waiting_ = true;
+        if (!outbound_.empty() || stopping_) milliseconds = 0;
+        poll(polled.data(), polled.size(), milliseconds);
+        waiting_ = false;
+        if (polled[0].revents) {
+            uint64_t rings;
+            [[maybe_unused]] const ssize_t got = read(doorbell_, &rings, sizeof rings);
+        }
+        for (; !outbound_.empty(); outbound_.drop())
+            transmit(outbound_.front());
+        if (card_waits_.exchange(false)) jack_.call();
+        handle(std::span(polled).subspan(1));
+    }
+}
+
+} // namespace ethernet
