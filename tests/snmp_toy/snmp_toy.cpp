@@ -1,0 +1,137 @@
+// Serves the toy agent on a UDP socket of the loopback interface, for real SNMP clients:
+//
+//     snmp_toy [--notify PORT]      where notifications go, on 127.0.0.1 (default 162)
+//
+// Prints its port, and ends when its standard input does.
+
+#include "kits/snmp/notification.h"
+#include "kits/snmp/oid.h"
+#include "tests/snmp_toy/toy_agent.h"
+
+#include <arpa/inet.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <thread>
+
+using namespace snmp;
+
+namespace {
+
+// The agent's form of an address: its length, the family, the port and the address.
+constexpr size_t port_offset = 2, ipv4_offset = 4;
+
+void toAgent(const sockaddr_in& host, uint8_t* address) {
+    memset(address, 0, longest_address);
+    address[0] = 16;
+    address[1] = AF_INET;
+    memcpy(address + port_offset, &host.sin_port, sizeof host.sin_port);
+    memcpy(address + ipv4_offset, &host.sin_addr, sizeof host.sin_addr);
+}
+
+sockaddr_in toHost(const uint8_t* address) {
+    sockaddr_in host{.sin_family = AF_INET};
+    memcpy(&host.sin_port, address + port_offset, sizeof host.sin_port);
+    memcpy(&host.sin_addr, address + ipv4_offset, sizeof host.sin_addr);
+    return host;
+}
+
+int openSocket() {
+    int file = socket(AF_INET, SOCK_DGRAM, 0);
+    sockaddr_in any{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    if (bind(file, reinterpret_cast<sockaddr*>(&any), sizeof any) == 0) return file;
+    perror("snmp_toy");
+    exit(1);
+}
+
+sockaddr_in ownAddress(int file) {
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    getsockname(file, reinterpret_cast<sockaddr*>(&own), &size);
+    return own;
+}
+
+void serve(toy::Agent& toy, int file, uint32_t code) {
+    uint8_t packet[largest_message], source[longest_address], local[longest_address];
+    for (;;) {
+        sockaddr_in sender{};
+        socklen_t size = sizeof sender;
+        ssize_t length = recvfrom(file, packet, sizeof packet, 0, reinterpret_cast<sockaddr*>(&sender), &size);
+        if (length < 0) continue;
+        toAgent(sender, source);
+        toAgent(ownAddress(file), local);
+        uint32_t transport = code;
+        toy.engine.snmpdPktProcess(static_cast<int>(length), packet, source, local, &transport);
+    }
+}
+
+// What the object `send_notification` is set to.
+enum Notification { v1_trap = 1, v2_trap = 2, v2_inform = 3 };
+
+class Notifier {
+public:
+    Notifier(toy::Agent& toy, uint16_t port) : toy_(toy) {
+        toAgent({.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}},
+                receiver_);
+    }
+
+    void send(Packet* packet) {
+        static const uint32_t enterprise[] = {1, 3, 6, 1, 4, 1, 32473},
+                              object[] = {1, 3, 6, 1, 4, 1, 32473, 1, 0},
+                              up_time[] = {1, 3, 6, 1, 2, 1, 1, 3, 0},
+                              trap[] = {1, 3, 6, 1, 4, 1, 32473, 0, 42},
+                              trap_oid[] = {1, 3, 6, 1, 6, 3, 1, 1, 4, 1, 0};
+        const uint8_t community[] = {'t', 'r', 'a', 'p'};
+        int32_t kind = packet->bindings[0].value.integer;
+        uint32_t now = toy_.secondsSinceStart() * 100;
+        BindingList list(toy_.engine);
+        if (kind != v1_trap) {
+            list.add(up_time, now, tag_timeticks);
+            list.addObjectId(trap_oid, trap);
+        }
+        list.add(object, kind);
+        uint8_t message[1500];
+        int length = kind == v1_trap
+                         ? snmpd_build_trap_v1(message, sizeof message, community, enterprise,
+                                               htonl(INADDR_LOOPBACK), trap_enterprise_specific, 42, now, list)
+                         : snmpd_build_v2(message, sizeof message, community,
+                                          kind == v2_trap ? pdu_trap : pdu_inform, 7, list);
+        uint32_t transport = notify_ipv4;
+        uint8_t local[longest_address] = {};
+        toy_.snmpIoWrite(&transport, message, length, receiver_, local);
+    }
+
+private:
+    toy::Agent& toy_;
+    uint8_t receiver_[longest_address];
+};
+
+} // namespace
+
+int main(int count, char** arguments) {
+    int port = 162;
+    if (count == 3 && strcmp(arguments[1], "--notify") == 0) port = atoi(arguments[2]);
+
+    toy::Agent toy;
+    int requests = openSocket(), notifications = openSocket();
+    toy.write = [=](uint32_t* transport, const uint8_t* data, int length, const uint8_t* destination) {
+        sockaddr_in receiver = toHost(destination);
+        return static_cast<int>(sendto(*transport == notify_ipv4 ? notifications : requests, data,
+                                       static_cast<size_t>(length), 0, reinterpret_cast<sockaddr*>(&receiver),
+                                       sizeof receiver));
+    };
+    Notifier notifier(toy, static_cast<uint16_t>(port));
+    toy.notify = [&](Packet* packet) { notifier.send(packet); };
+
+    for (int worker = 0; worker < 4; worker++)
+        std::thread(serve, std::ref(toy), requests, udp_ipv4).detach();
+    std::thread(serve, std::ref(toy), notifications, notify_ipv4).detach();
+    printf("%d\n", ntohs(ownAddress(requests).sin_port));
+    fflush(stdout);
+    while (getchar() != EOF) {
+    }
+    _exit(0);
+}
