@@ -1,0 +1,114 @@
+#include "kits/netstack/stack.h"
+
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <openssl/sha.h>
+#include <sys/random.h>
+
+#include "lwip/init.h"
+#include "lwip/ip_addr.h"
+#include "lwip/netif.h"
+#include "lwip/priv/raw_priv.h"
+#include "lwip/sys.h"
+#include "lwip/timeouts.h"
+
+namespace netstack {
+namespace {
+
+uint32_t (*clock_ms)() = nullptr;
+Judge judge = nullptr;
+
+void fillRandom(void* buffer, size_t size) {
+    if (getrandom(buffer, size, 0) != ssize_t(size)) netstackFail("no random numbers", __FILE__, __LINE__);
+}
+
+} // namespace
+
+void start(uint32_t (*milliseconds)()) {
+    clock_ms = milliseconds;
+    lwip_init();
+}
+
+void setJudge(Judge new_judge) {
+    judge = new_judge;
+}
+
+uint32_t run() {
+    sys_check_timeouts();
+    netif_poll_all();
+    return sys_timeouts_sleeptime();
+}
+
+uint32_t random() {
+    static std::array<uint32_t, 64> kept; // the host is asked once for many
+    static size_t left = 0;
+    if (left == 0) {
+        fillRandom(kept.data(), sizeof kept);
+        left = kept.size();
+    }
+    return kept[--left];
+}
+
+} // namespace netstack
+
+// -------------------------------------------------------------------------------------- what lwIP calls from inside
+
+extern "C" {
+
+uint32_t sys_now(void) {
+    return netstack::clock_ms();
+}
+
+uint32_t netstackRandom(void) {
+    return netstack::random();
+}
+
+void netstackFail(const char* message, const char* file, int line) {
+    std::fprintf(stderr, "Network stack: %s (%s:%d)\n", message, file, line);
+    std::abort();
+}
+
+// Initial sequence numbers as RFC 6528 asks: a secret function of the connection, plus a clock.
+uint32_t netstackSequence(const ip_addr* local, uint16_t local_port, const ip_addr* remote,
+                          uint16_t remote_port) {
+    struct Connection {
+        std::array<uint32_t, 8> secret;
+        ip_addr local, remote;
+        uint16_t local_port, remote_port;
+    };
+    static const std::array<uint32_t, 8> secret = [] {
+        std::array<uint32_t, 8> fresh;
+        netstack::fillRandom(fresh.data(), sizeof fresh);
+        return fresh;
+    }();
+    Connection connection;
+    std::memset(&connection, 0, sizeof connection); // padding is hashed too
+    connection.secret = secret;
+    connection.local = *local;
+    connection.remote = *remote;
+    connection.local_port = local_port;
+    connection.remote_port = remote_port;
+    uint8_t digest[SHA256_DIGEST_LENGTH];
+    SHA256(reinterpret_cast<const uint8_t*>(&connection), sizeof connection, digest);
+    uint32_t start;
+    std::memcpy(&start, digest, sizeof start);
+    constexpr uint32_t steps_per_ms = 250; // one every 4 µs
+    return start + netstack::clock_ms() * steps_per_ms;
+}
+
+raw_input_state_t raw_input(pbuf* packet, netif* interface) {
+    if (!netstack::judge) return RAW_INPUT_NONE;
+    switch (netstack::judge(packet, interface)) {
+    case netstack::Verdict::pass:
+        return RAW_INPUT_NONE;
+    case netstack::Verdict::copied:
+        return RAW_INPUT_DELIVERED;
+    case netstack::Verdict::drop:
+        pbuf_free(packet);
+        return RAW_INPUT_EATEN;
+    }
+    return RAW_INPUT_NONE;
+}
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+// lwIP as the card uses it: started once, driven by whoever holds its lock, with a say over every packet that comes in.
+// Interfaces and connections are made with lwIP's own calls ("lwip/tcp.h" and so on).
+
+#include <cstdint>
+
+struct pbuf;
+struct netif;
+
+namespace netstack {
+
+// Starts the stack with a clock that counts milliseconds and may wrap around.
+void start(uint32_t (*milliseconds)());
+
+// What happens to a packet for this host after its fragments were put together, before its protocol gets it.
+enum class Verdict {
+    pass,
+    copied, // somebody else got it too: no complaint to the sender when no protocol wants it
+    drop    // as if it had never come
+};
+using Judge = Verdict (*)(pbuf* packet, netif* interface); // the packet starts with its IP header
+void setJudge(Judge judge);
+
+// Runs what is due and delivers what the card sent to itself. Returns the milliseconds until the next time.
+uint32_t run();
+
+uint32_t random(); // unpredictable
+
+} // namespace netstack
