@@ -89,14 +89,11 @@ enum eUserRole : uint32_t { role_restricted = 0, role_nobody = 1, role_default =
 uint32_t tmGetUserRole(TmSession session);
 int tmSetUserRole(TmSession session, uint32_t role);
 
-// A session for the life of a block, ended exactly once: by `commit`, or by an abort at the end of the block.
-class ConfigSession {
+// The values of a session that somebody else opened and will end: what configuration managers work with.
+class SessionValues {
 public:
-    explicit ConfigSession(uint32_t configurator) : session_(tmOpenSession(configurator, &error_)) {}
-    ~ConfigSession() { abort(); }
-    ConfigSession(const ConfigSession&) = delete;
+    explicit SessionValues(TmSession session) : session_(session) {}
 
-    explicit operator bool() const { return session_; }
     TmSession handle() const { return session_; }
     int error() const { return error_; } // the last refusal
 
@@ -109,12 +106,26 @@ public:
     int get(Key key, uint32_t* value, int index = 0);
     int get(Key key, void* buffer, int size, int index);
 
-    int commit(int* result = nullptr);
-    void abort();
+    uint32_t word(Key key, uint32_t otherwise = 0, int index = 0); // `otherwise` when it cannot be read
 
-private:
+protected:
     int error_ = 0;
     TmSession session_;
+};
+
+// A session for the life of a block, ended exactly once: by `commit`, or by an abort at the end of the block.
+class ConfigSession : public SessionValues {
+public:
+    explicit ConfigSession(uint32_t configurator) : SessionValues(0) {
+        session_ = tmOpenSession(configurator, &error_);
+    }
+    ~ConfigSession() { abort(); }
+    ConfigSession(const ConfigSession&) = delete;
+
+    explicit operator bool() const { return session_; }
+
+    int commit(int* result = nullptr);
+    void abort();
 };
 
 // ----------------------------------------------------------------------------------- taking part in sessions

@@ -1,0 +1,55 @@
+#include "net/ipconfig/arp_ping.h"
+
+#include "datastore/dm.h"
+#include "datastore/log.h"
+#include "datastore/status_list.h"
+#include "datastore/tm.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/keys.h"
+
+namespace vireo {
+
+namespace {
+
+bool bInProgress = false;
+
+bool tcpArpPingCheckEnabled() {
+    return dmGetUint32D(key_arp_ping_enabled, 0) != 0 &&
+           dmGetUint32D(key_method, method_none) == method_default_ip;
+}
+
+bool tcpArpPingSaveParams(uint32_t address, uint32_t host) {
+    ConfigSession session(source_arp_ping | session_read_write);
+    if (!session) return false;
+    if (const int refusal = session.set(key_ip_address, address)) {
+        if (refusal == tm_bad_value) tcpSetStatusWarnX(key_ipv4_status, status_bad_address, address);
+        return false;
+    }
+    session.set(key_last_config_ip, host);
+    return session.commit() == 0;
+}
+
+} // namespace
+
+void tcpAppArpPingStartC() {
+    static uint32_t module = 0;
+    if (module == 0) qvLogModuleRegister(&module, "ARP Ping Config Method");
+    bInProgress = true;
+}
+
+int tcpAppArpPingStopC() {
+    if (!tcpArpPingCheckEnabled() && dmGetUint32D(key_method, method_none) != method_none) bInProgress = false;
+    return 0;
+}
+
+void tcpAppArpPingC(uint32_t source, uint32_t destination, const uint8_t source_mac[6],
+                    const uint8_t destination_mac[6]) {
+    if (!bInProgress || !tcpArpPingCheckEnabled()) return;
+    if (!tcpValidateSrcMAC(source_mac, destination_mac) || !tcpValidateDstMAC(destination_mac) ||
+        !tcpMgrValidateIP2(source, 0, destination))
+        return;
+    if (tcpArpPingSaveParams(destination, source)) bInProgress = false;
+}
+
+} // namespace vireo

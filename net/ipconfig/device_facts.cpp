@@ -1,0 +1,165 @@
+#include "net/ipconfig/device_facts.h"
+
+#include "datastore/dm.h"
+#include "datastore/status_list.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/keys.h"
+#include "platform/bytes.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+namespace vireo {
+
+namespace {
+
+constexpr Key key_lpd_printing = 0x080900E9, key_ftp_printing = 0x080900EA, key_raw_printing = 0x080900EB,
+              key_ipp_printing = 0x080900EC;
+constexpr Key key_protocol_level = 0x080B001D;
+constexpr uint32_t level_of_document_senders = 0x104;
+constexpr Key key_user_configured = 0x88012022;
+constexpr uint32_t endless_lease = 23'587'199; // seconds; longer ones are kept like a manual address
+constexpr Key key_up_time = 0x080A0015;        // hundredths of a second
+constexpr Key key_local_mac_record = 0x104B000E;
+
+struct MacRecord {
+    uint32_t length;
+    uint8_t address[6], spare[2];
+};
+
+bool hasPort() {
+    return dmGetUint32D(key_port_count, 0) != 0;
+}
+
+} // namespace
+
+int tcpGetPorts() {
+    const uint32_t ports = dmGetUint32D(key_printer_ports, 1);
+    return ports >= 1 && ports <= 3 ? static_cast<int>(ports) : 1;
+}
+
+int tcpCheckPort(int port) {
+    return port >= 0 && port < tcpGetPorts() ? port : 0;
+}
+
+int tcpGetFpDev(char name[16]) {
+    char device[9] = "";
+    uint32_t unit;
+    if (!hasPort() || dmGetString(key_port_name, device, sizeof device) < 0 ||
+        dmGetUint32(key_port_unit, &unit) < 0)
+        return -1;
+    std::snprintf(name, 16, "%s%u", device, unit);
+    return 0;
+}
+
+int tcpGetMACAddr(uint8_t address[6]) {
+    return hasPort() && dmGetStruct(key_mac_address, address, 6) == 6 ? 0 : -1;
+}
+
+int tcpMgrDefaultHostName(char* name, size_t size) {
+    if (size < 10) return -1;
+    MacRecord record;
+    if (dmGetStruct(key_mac_address_record, &record) < 0 && tcpGetMACAddr(record.address) != 0) return -1;
+    std::snprintf(name, size, "QRA%02X%02X%02X", record.address[3], record.address[4], record.address[5]);
+    return 0;
+}
+
+bool tcpValidateSrcMAC(const uint8_t address[6], const uint8_t* own) {
+    const auto all = [&](uint8_t value) {
+        return std::all_of(address, address + 6, [&](uint8_t b) { return b == value; });
+    };
+    return !all(0) && !all(0xFF) && !(own && std::equal(address, address + 6, own));
+}
+
+bool tcpValidateDstMAC(const uint8_t address[6]) {
+    uint8_t own[6];
+    return tcpGetMACAddr(own) == 0 && tcpValidateSrcMAC(address, nullptr) &&
+           std::equal(address, address + 6, own);
+}
+
+bool isWLAN() {
+    return dmGetUint32D(key_port_type, 0) == port_wlan;
+}
+bool isEthernet() {
+    return dmGetUint32D(key_port_type, 0) == port_ethernet;
+}
+bool isLPDPrint() {
+    return dmGetUint32D(key_lpd_printing, 0) == 1;
+}
+bool isFTPPrint() {
+    return dmGetUint32D(key_ftp_printing, 0) == 1;
+}
+bool is9100Print() {
+    return dmGetUint32D(key_raw_printing, 0) == 1;
+}
+bool isIPPPrint() {
+    return dmGetUint32D(key_ipp_printing, 0) == 1;
+}
+
+bool isPrintCapable() {
+    for (int port = 0; port < tcpGetPorts(); ++port)
+        if (dmGetUint32D(key_protocol_level, 0, port) != level_of_document_senders) return true;
+    return false;
+}
+
+int isTcpUserConfigured() {
+    uint32_t user, method, lease;
+    if (dmGetUint32(key_user_configured, &user) < 0 || dmGetUint32(key_method, &method) < 0 ||
+        dmGetUint32(key_dhcp_lease_time, &lease) < 0)
+        return -1;
+    return user != 0 || method == method_manual || (method == method_dhcp && lease > endless_lease);
+}
+
+int tcpSetStatusWarnX(uint32_t key, uint32_t code, uint32_t address) {
+    return statusWarnX(key, code, dottedForm(address).c_str());
+}
+
+const char* qvUtilTcpMacString(int which) {
+    static char text[18];
+    MacRecord record{};
+    dmGetStruct(which ? key_local_mac_record : key_mac_address_record, &record);
+    const uint8_t* a = record.address;
+    std::snprintf(text, sizeof text, "%02X:%02X:%02X:%02X:%02X:%02X", a[0], a[1], a[2], a[3], a[4], a[5]);
+    return text;
+}
+
+const char* qvUtilTcpGetUpTime() {
+    static char text[24];
+    const uint32_t seconds = dmGetUint32D(key_up_time, 0) / 100;
+    std::snprintf(text, sizeof text, "%u:%02u:%02u", seconds / 3600, seconds / 60 % 60, seconds % 60);
+    return text;
+}
+
+int qvUtilTcpConfigBy(char* buffer, size_t size) {
+    if (!buffer || size < 16) return -1;
+    const bool with_file = !dmGetText(key_tftp_file).empty();
+    const char* text = "ERROR";
+    switch (dmGetUint32D(key_method, method_invalid)) {
+    case method_none:
+        text = "Not configured";
+        break;
+    case method_bootp:
+        text = with_file ? "BOOTP/TFTP" : "BOOTP";
+        break;
+    case method_dhcp:
+        text = with_file ? "DHCP/TFTP" : "DHCP";
+        break;
+    case method_default_ip:
+        text = "Default IP";
+        break;
+    case method_rarp:
+        text = "RARP";
+        break;
+    case method_auto_ip:
+        text = "Auto IP";
+        break;
+    case method_manual:
+        text = "USER SPECIFIED";
+        break;
+    }
+    std::snprintf(buffer, size, "%s", text);
+    return 0;
+}
+
+} // namespace vireo

@@ -1,0 +1,51 @@
+#include "net/ipconfig/fallback.h"
+
+#include "datastore/dm.h"
+#include "datastore/status_list.h"
+#include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/keys.h"
+#include "net/ipconfig/manager.h"
+#include "net/ipconfig/traffic_watch.h"
+#include "platform/bytes.h"
+
+namespace vireo {
+
+static constexpr uint32_t static_default_address = ipv4(192, 0, 0, 192);
+
+void tcpDefaultIPStartSense() {
+    if (dmGetUint32D(key_default_ip_sensing, 0) == 1) startTcpBpfSensingFilter();
+}
+
+void tcpDefaultStaticIPConfigure() {
+    tcpConfigureStack(static_default_address, ipv4(255, 255, 255, 0), static_default_address,
+                      method_default_ip);
+    if (dmGetUint32D(key_default_ip_dhcp, 1) == 1)
+        statusWarnX(key_ipv4_status, status_default_ip_asking, "<nlsid=156>");
+}
+
+int tcpDefaultIPStart(int mode) {
+    uint32_t address;
+    if (dmGetIpAddr(key_ip_address, &address) < 0) return -1;
+    if (mode == fallback_auto_ip) return tcpStartAutoIP(auto_ip_as_fallback);
+
+    if (!isWLAN()) stopTcpBpfSensingFilter();
+    if (dmGetUint32D(key_default_ip_sensing, 0) == 1) {
+        const bool static_suits = tcpDefaultIPAuto() < tcpDefaultIPEnterprise();
+        dmSetUint32(key_default_ip, static_suits ? default_ip_static : default_ip_auto);
+    }
+    if (dmGetUint32D(key_default_ip, default_ip_auto) == default_ip_auto) {
+        tcpStartAutoIP(auto_ip_as_fallback);
+    } else {
+        tcpDefaultStaticIPConfigure();
+    }
+    return 0;
+}
+
+int tcpDefaultIPStop(int mode) {
+    // The network is judged once; the choice stays in the setting.
+    if (dmGetUint32D(key_default_ip_sensing, 0) != 0) dmSetUint32(key_default_ip_sensing, 0);
+    if (mode == fallback_auto_ip) tcpAutoIPStop();
+    return 0;
+}
+
+} // namespace vireo

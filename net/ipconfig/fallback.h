@@ -1,0 +1,23 @@
+#pragma once
+
+// An address when no server gives one: a link-local one that nobody uses (AutoIP), or the static default address. Which of
+// them suits this network is heard from the traffic of other stations after the start.
+
+#include <cstdint>
+
+namespace vireo {
+
+inline constexpr int fallback_auto_ip = 1;  // go straight to AutoIP
+inline constexpr int fallback_by_sense = 3; // decide by what was heard, or by the setting
+
+void tcpDefaultIPStartSense();
+int tcpDefaultIPStart(int mode); // 0, or -1
+int tcpDefaultIPStop(int mode);
+void tcpDefaultStaticIPConfigure(); // 192.0.0.192
+
+inline constexpr int auto_ip_after_duplicate = 1, auto_ip_as_fallback = 2;
+int tcpStartAutoIP(int source); // 0, or -1 when it runs already or the address is set by hand
+void tcpAutoIPStop();
+void autoIPDupDetected(); // the stack heard another host with our link-local address
+
+} // namespace vireo

@@ -1,0 +1,620 @@
+#include "net/ipconfig/manager.h"
+
+#include "datastore/data_access.h"
+#include "datastore/dm.h"
+#include "datastore/log.h"
+#include "datastore/status_list.h"
+#include "datastore/system_manager.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/applications.h"
+#include "net/ipconfig/arp_ping.h"
+#include "net/ipconfig/fallback.h"
+#include "net/ipconfig/ip_stack.h"
+#include "net/ipconfig/keys.h"
+#include "net/ipconfig/parameters.h"
+#include "net/ipconfig/reconfigure.h"
+#include "net/ipconfig/session_rules.h"
+#include "platform/qv_os.h"
+#include "platform/task.h"
+
+#include <utility>
+
+namespace vireo {
+
+namespace {
+
+constexpr uint32_t window_size = 32120;
+constexpr int session_attempts = 4;
+constexpr char message_on_fallback[] = "<nlsid=156>";
+constexpr LogCode report_fallback = 0x27010102, report_event_channel = 0x27010103;
+
+// What the system manager asks for, beyond its own reasons: levels of committed sessions.
+constexpr uint32_t reason_link = 3, reason_session = 4;
+constexpr uint32_t session_concerns_ipv4 = 2, protocol_restart = 4;
+
+uint32_t word(Key key, uint32_t otherwise = 0) {
+    return dmGetUint32D(key, otherwise);
+}
+bool stackIsOn() {
+    return word(key_ipv4_stack_on) == 1;
+}
+bool linkIsUp() {
+    return word(key_mac_state) == mac_up;
+}
+bool linkIsDown() {
+    return word(key_mac_state) == mac_down;
+}
+bool ipv4Runs() {
+    return word(loamKeyTcpConfigTCPIPState) == 1;
+}
+
+// A timer that the task waits for together with its events.
+class Timer {
+public:
+    void start(uint32_t seconds) {
+        expired_ = false;
+        if (!record_ && qvTimerOpen(&record_) != qv_ok) return;
+        const qvTimeout_t time{seconds, 0};
+        qvTimerSet(record_, &time);
+    }
+    void cancel() {
+        expired_ = false;
+        if (record_) qvTimerClose(&record_); // an expiry that nobody took goes with it
+    }
+    void waitIn(qvHandle handle) {
+        if (record_) qvHandleAddResourceMode(handle, record_, qv_read);
+    }
+    void look(qvHandle handle) { // after the wait, before anything is done that may start or cancel it
+        if (!record_ || qvHandleQueryResource(handle, record_, qv_read) != 1) return;
+        qvTimerClear(record_);
+        expired_ = true;
+    }
+    bool takeExpiry() { return std::exchange(expired_, false); }
+
+private:
+    vireo_resource_t* record_ = nullptr;
+    bool expired_ = false;
+};
+
+struct PendingAddress { // what could not be configured, since another session was writing all the time
+    bool waits = false;
+    uint32_t address, mask, gateway, configurator;
+} pending;
+
+vireo_resource_t* events = nullptr;
+bool first_start = true;
+
+class TcpManager {
+public:
+    void run();
+    void stopMethods(TmSession session);
+
+private:
+    void onEvent(const qvEvent_t& event);
+    void onTimers();
+    void startupSequence();
+    void startDhcp();
+    void stopDhcp();
+    void startBootp();
+    void armDhcpTimer(uint32_t method);
+    void listenToLink(bool listen);
+    void obeyDhcpCommand(uint32_t command);
+    void followAskingSwitch(bool ask);
+    void followNames();
+    void retryPending();
+
+    void obey(const SysMgrCommand& command);
+    void obeyStop(const SysMgrCommand& command);
+    void obeyChange(const SysMgrCommand& command);
+    void obeyStart(const SysMgrCommand& command);
+    void answerWhenSettled();
+    void answer();
+
+    Timer dhcp_timer_, user_class_timer_, bootp_timer_, default_timer_, toggle_timer_, acknowledgement_timer_;
+    bool dhcp_runs_ = false, bootp_runs_ = false;
+    int fallback_mode_ = fallback_by_sense;
+    bool hears_link_ = false;
+    bool methods_must_start_ = false; // the address was given back in the change phase
+    std::string host_name_, domain_name_;
+
+    Applications applications_;
+    SysMgrCommand command_{};
+    bool owes_answer_ = false;
+} manager;
+
+// ---------------------------------------------------------------------------------------------------- the methods
+
+void TcpManager::startDhcp() {
+    stopDhcp();
+    if (address_methods.dhcp.begin() != 0) return;
+    dhcp_runs_ = true;
+    statusWarn(key_ipv4_status, status_dhcp_running);
+}
+
+void TcpManager::stopDhcp() {
+    if (!dhcp_runs_) return;
+    address_methods.dhcp.end();
+    dhcp_runs_ = false;
+}
+
+void TcpManager::startBootp() {
+    if (bootp_runs_) return;
+    bootp_runs_ = address_methods.bootp.begin() == 0;
+}
+
+// DHCP gives the other methods some time of their own, unless it is the only one.
+void TcpManager::armDhcpTimer(uint32_t method) {
+    dhcp_timer_.cancel();
+    if (!word(key_dhcp_enabled)) return;
+    const bool alone = !word(key_bootp_enabled, 1) && !word(key_rarp_enabled);
+    switch (method) {
+    case method_none:
+    case method_default_ip:
+        return dhcp_timer_.start(alone ? 1 : 30);
+    case method_bootp:
+        return dhcp_timer_.start(alone ? 1 : 300);
+    case method_rarp:
+        return dhcp_timer_.start(alone ? 1 : 600);
+    default:
+        return;
+    }
+}
+
+void TcpManager::startupSequence() {
+    statusClearRange(key_ipv4_status, status_duplicate_address, status_last_ip);
+    statusClearRange(key_ipv4_status, status_first_progress, status_last_progress);
+    uint32_t method;
+    if (dmGetUint32(key_method, &method) < 0) {
+        statusWarn(key_ipv4_status, status_no_method);
+        return;
+    }
+    armDhcpTimer(method);
+    const bool may_fall_back = !word(key_address_obtained);
+    const auto armFallback = [&](int mode) {
+        fallback_mode_ = mode;
+        default_timer_.start(130);
+    };
+
+    switch (method) {
+    case method_none:
+    case method_default_ip:
+        tcpAppArpPingStartC();
+        startBootp();
+        address_methods.rarp.begin();
+        armFallback(fallback_by_sense);
+        break;
+    case method_bootp:
+        startBootp();
+        if (word(key_bootp_enabled) && !word(key_dhcp_enabled) && may_fall_back)
+            armFallback(static_cast<int>(word(key_default_ip)));
+        address_methods.rarp.begin();
+        break;
+    case method_dhcp:
+        user_class_timer_.cancel();
+        if (!word(key_user_class_ready)) user_class_timer_.start(5);
+        startDhcp();
+        if (word(key_dhcp_enabled) && may_fall_back) armFallback(static_cast<int>(word(key_default_ip)));
+        if (word(key_bootp_enabled)) bootp_timer_.start(300);
+        address_methods.rarp.begin();
+        break;
+    case method_rarp:
+        address_methods.rarp.begin();
+        if (!bootp_runs_) bootp_timer_.start(300);
+        break;
+    case method_auto_ip:
+        tcpDefaultIPStart(fallback_auto_ip);
+        break;
+    case method_manual: {
+        uint32_t address;
+        if (dmGetIpAddr(key_ip_address, &address) < 0) {
+            statusWarn(key_ipv4_status, status_no_method);
+            return;
+        }
+        if (word(key_first_configuration))
+            taskDelay(5 * sysClkRateGet()); // the switch needs a moment to forward
+        tcpConfigureStack(address, 0, 0, method_manual);
+        break;
+    }
+    default:
+        break;
+    }
+}
+
+void TcpManager::stopMethods(TmSession session) {
+    SessionValues values(session);
+    const uint32_t in_effect = word(key_method_in_effect, method_none);
+    const uint32_t method = session ? values.word(key_method, method_none) : uint32_t{method_invalid};
+    if (!session || (method != method_default_ip && method != method_none)) dhcp_timer_.cancel();
+    if (session) {
+        const uint32_t address = values.word(key_ip_address);
+        if (in_effect == method_manual && isLinkLocal(address)) dmSetIpAddr(key_last_link_local, address);
+    }
+    bootp_timer_.cancel();
+    address_methods.bootp.end();
+    bootp_runs_ = false;
+    address_methods.rarp.end();
+    if (method != method_auto_ip && in_effect != method_auto_ip) tcpDefaultIPStop(fallback_auto_ip);
+    tcpDefaultIPStop(default_ip_static);
+    tcpAppArpPingStopC();
+    default_timer_.cancel();
+
+    if (method == method_dhcp) return;
+    stopDhcp();
+    // On a fall-back address the device may go on asking for a real one.
+    if ((method == method_default_ip || method == method_auto_ip) && values.word(key_default_ip_dhcp) == 1) {
+        dmSetUint32(key_dhcp_enabled, 1);
+        startDhcp();
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------------ events
+
+void TcpManager::listenToLink(bool listen) {
+    if (hears_link_ == listen) return;
+    hears_link_ = listen;
+    listen ? qvEventRegister(events, key_mac_state) : qvEventUnregister(events, key_mac_state);
+}
+
+void TcpManager::obeyDhcpCommand(uint32_t command) {
+    if (command == 0) return;
+    if (word(key_method) == method_dhcp) {
+        if (command == dhcp_release) {
+            stopDhcp();
+            tcpConfigureStackIP(0, 0, 0, method_dhcp);
+            statusWarn(key_ipv4_status, status_dhcp_released);
+        } else if (command == dhcp_renew && address_methods.renewDhcp) {
+            address_methods.renewDhcp();
+        }
+    }
+    dmSetUint32(key_dhcp_command, 0);
+}
+
+void TcpManager::followAskingSwitch(bool ask) {
+    dmSetUint32(key_dhcp_enabled, 1);
+    const uint32_t method = word(key_method);
+    if (method != method_auto_ip && method != method_default_ip) return;
+    const uint32_t status = method == method_auto_ip ? status_auto_ip_asking : status_default_ip_asking;
+    stopDhcp();
+    if (ask) {
+        statusWarnX(key_ipv4_status, status, message_on_fallback);
+        dhcp_runs_ = address_methods.dhcp.begin() == 0;
+    } else {
+        statusClearRange(key_ipv4_status, status, status);
+    }
+}
+
+void TcpManager::followNames() {
+    const std::string host = dmGetText(key_host_name), domain = dmGetText(key_domain_name);
+    const bool by_dhcp =
+        word(key_method) == method_dhcp && word(key_method_in_effect) == method_dhcp && dhcp_runs_;
+    if (!by_dhcp || (host == host_name_ && domain == domain_name_)) return;
+    host_name_ = host;
+    domain_name_ = domain;
+    if (address_methods.tellDhcpOfNewNames) address_methods.tellDhcpOfNewNames();
+}
+
+void TcpManager::retryPending() {
+    if (!pending.waits || word(loamKeyTMSessionStatus) != 0) return;
+    pending.waits = false;
+    qvEventUnregister(events, loamKeyTMSessionStatus);
+    tcpConfigureStack(pending.address, pending.mask, pending.gateway, pending.configurator);
+}
+
+void TcpManager::onEvent(const qvEvent_t& event) {
+    switch (event.key) {
+    case key_tcp_manager_command: {
+        SysMgrCommand command;
+        if (dmGetStruct(key_tcp_manager_command, &command) == sizeof command) obey(command);
+        break;
+    }
+    case key_app_registration:
+        applications_.changeRegistration(event.value);
+        answerWhenSettled();
+        break;
+    case key_app_acknowledgement:
+        applications_.acknowledge(event.value, ipv4Runs());
+        answerWhenSettled();
+        break;
+    case key_mac_state:
+        if (event.value != mac_up) break;
+        listenToLink(false);
+        if (!ipv4Runs() && stackIsOn()) startupSequence();
+        break;
+    case key_mac_toggled:
+        if (event.value != 1) break;
+        hears_link_ ? static_cast<void>(dmSetUint32(key_mac_toggled, 0)) : toggle_timer_.start(20);
+        break;
+    case key_host_name:
+    case key_domain_name:
+        followNames();
+        break;
+    case key_dhcp_command:
+        obeyDhcpCommand(event.value);
+        break;
+    case key_multiple_tcp_connections:
+        ipStack().setManyPrintConnections(event.value == 0);
+        break;
+    case key_tcp_mss:
+        ipStack().setSegmentSizeRule(event.value);
+        break;
+    case key_protocol_switches:
+        dmSetUint32(key_tcp_window, window_size);
+        break;
+    case key_default_ip_dhcp:
+        followAskingSwitch(event.value == 1);
+        break;
+    case loamKeyTMSessionStatus:
+        retryPending();
+        break;
+    default:
+        break;
+    }
+}
+
+void TcpManager::onTimers() {
+    if (dhcp_timer_.takeExpiry()) {
+        if (!word(key_user_class_ready)) user_class_timer_.start(5);
+        startDhcp();
+    }
+    if (user_class_timer_.takeExpiry() && address_methods.makeDhcpUserClass) {
+        if (address_methods.makeDhcpUserClass())
+            startDhcp();
+        else
+            user_class_timer_.start(5);
+    }
+    if (bootp_timer_.takeExpiry()) startBootp();
+    if (default_timer_.takeExpiry() && tcpDefaultIPStart(fallback_mode_) != 0) {
+        logError(report_fallback, "no fall-back address could be set; trying again");
+        default_timer_.start(130);
+    }
+    if (toggle_timer_.takeExpiry()) {
+        const uint32_t method = word(key_method);
+        if (linkIsUp() && (method == method_bootp || method == method_auto_ip || method == method_dhcp)) {
+            stopMethods(0);
+            startupSequence();
+        }
+        dmSetUint32(key_mac_toggled, 0);
+    }
+    if (acknowledgement_timer_.takeExpiry()) {
+        applications_.expectNothing();
+        answerWhenSettled();
+    }
+}
+
+// ------------------------------------------------------------------------------- commands of the system manager
+
+void TcpManager::answer() {
+    owes_answer_ = false;
+    acknowledgement_timer_.cancel();
+    if (command_.command == manager_stop && command_.reason == reason_protocol && !ipv4Runs() && !stackIsOn())
+        ifConfigSetIPv4Proto(false);
+    sysMgrAnswer(key_tcp_manager_command, command_);
+}
+
+void TcpManager::answerWhenSettled() {
+    if (owes_answer_ && applications_.settled()) answer();
+}
+
+void TcpManager::obey(const SysMgrCommand& command) {
+    command_ = command;
+    owes_answer_ = true;
+    switch (command.command) {
+    case manager_stop:
+        obeyStop(command);
+        break;
+    case manager_change:
+        obeyChange(command);
+        break;
+    case manager_start:
+        obeyStart(command);
+        break;
+    default:
+        break;
+    }
+    if (owes_answer_ && !applications_.settled()) acknowledgement_timer_.start(3);
+    answerWhenSettled();
+}
+
+void TcpManager::obeyStop(const SysMgrCommand& command) {
+    const bool concerns_us = command.reason == reason_protocol
+                                 ? command.flags & (protocol_ipv4 | protocol_restart)
+                             : command.reason == reason_session ? command.session != 0
+                                                                : true;
+    if (!concerns_us || !ipv4Runs()) return;
+    // A front end still has to send its user the answer.
+    if (command.session && manualConfiged(tmGetConfigurator(tmConfiguratorId(command.session))))
+        taskDelay(sysClkRateGet());
+    applications_.expectAll();
+    dmSetUint32(loamKeyTcpConfigTCPIPState, 0);
+    if (command.reason != reason_link && command.reason != reason_session) stopMethods(0);
+}
+
+void TcpManager::obeyChange(const SysMgrCommand& command) {
+    const auto giveUpAddress = [&] {
+        if (!linkIsDown()) {
+            stopMethods(0);
+            changeToAuto();
+        }
+        dmSetUint32(key_method_in_effect, method_none);
+    };
+    if (command.reason == reason_mac_address) {
+        giveUpAddress();
+    } else if (command.reason == reason_protocol) {
+        if (command.flags & protocol_ipv4 && !stackIsOn()) {
+            const uint32_t method = word(key_method);
+            method == method_manual ? changeToAuto() : tcpConfigureStackIP(0, 0, 0, method);
+        }
+        if (command.flags & protocol_restart) giveUpAddress();
+    } else if (command.session && command.flags & session_concerns_ipv4) {
+        const uint32_t change = SessionValues(command.session).word(key_reconfiguration_pending);
+        if (change != change_none && !linkIsDown()) {
+            methods_must_start_ = change == change_to_automatic;
+            if (methods_must_start_) {
+                changeToAuto();
+                stageUnchecked(command.session, key_method_in_effect, method_none);
+            } else {
+                doReconfig(command.session);
+                stopMethods(command.session);
+            }
+            first_start = false;
+        }
+        stageUnchecked(command.session, key_reconfiguration_pending, change_none);
+    }
+}
+
+void TcpManager::obeyStart(const SysMgrCommand& command) {
+    const bool must_start = std::exchange(methods_must_start_, false);
+    if (command.reason == reason_shutdown || ipv4Runs()) return;
+    if (command.reason == reason_protocol) {
+        if (command.flags & protocol_ipv4 && stackIsOn()) {
+            ifConfigSetIPv4Proto(true);
+            answer();
+            startupSequence();
+        } else if (command.flags & protocol_restart) {
+            if (linkIsUp() && stackIsOn() && !dhcp_runs_) startupSequence();
+            listenToLink(true);
+        }
+        return;
+    }
+    if (command.reason == reason_mac_address) ifConfigSetIPv4Proto(true);
+    if (!stackIsOn() || !linkIsUp()) {
+        listenToLink(true);
+    } else if (!must_start && storedAddress(key_ip_address) != 0) {
+        applications_.expectAll();
+        dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
+    } else {
+        answer();
+        startupSequence();
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------- the task
+
+void TcpManager::run() {
+    statusClearRange(key_ipv4_status, status_duplicate_address, status_last_ip);
+    statusClearRange(key_ipv4_status, status_first_progress, status_last_progress);
+    tcpTransMgrReg();
+    sysMgrRegisterConfigManager(key_tcp_manager_command, manager_ipv4, "tcpMgr");
+    tcpTransMgrRegDataObjects();
+    ipStack().setManyPrintConnections(word(key_multiple_tcp_connections) == 0);
+    for (Key key :
+         {key_default_ip_dhcp, key_mac_toggled, key_host_name, key_domain_name, key_tcp_mss,
+          key_multiple_tcp_connections, key_dhcp_command, key_tcp_manager_command, key_protocol_switches})
+        qvEventRegister(events, key);
+    dmSetUint32(key_tcp_window, window_size);
+
+    qvHandle handle;
+    qvHandleCreate(&handle);
+    tcpDefaultIPStartSense();
+    if (stackIsOn() && linkIsUp()) {
+        ipStack().setSegmentSizeRule(word(key_tcp_mss));
+        startupSequence();
+    } else {
+        listenToLink(true);
+    }
+    host_name_ = dmGetText(key_host_name);
+    domain_name_ = dmGetText(key_domain_name);
+    dmSetUint32(key_mac_toggled, 0);
+
+    Timer* const timers[] = {&dhcp_timer_,    &user_class_timer_, &bootp_timer_,
+                             &default_timer_, &toggle_timer_,     &acknowledgement_timer_};
+    while (true) {
+        qvHandleClearAllResources(handle);
+        qvHandleAddResourceMode(handle, events, qv_read);
+        for (Timer* timer : timers)
+            timer->waitIn(handle);
+        if (qvBlock(handle, nullptr) != qv_ok) continue;
+        for (Timer* timer : timers)
+            timer->look(handle);
+
+        if (qvHandleQueryResource(handle, events, qv_read) == 1) {
+            qvEvent_t event{};
+            qvEventRead(events, &event);
+            onEvent(event);
+        }
+        onTimers();
+    }
+}
+
+void tcpMgrTask(intptr_t) {
+    manager.run();
+}
+
+// Opens a session, stages the values and commits. False when another session is writing.
+bool configure(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator, bool also_zeros,
+               int* result) {
+    ConfigSession session(configurator | session_read_write);
+    if (!session) return false;
+    const struct {
+        Key key;
+        uint32_t value;
+    } values[] = {{key_ip_address, address}, {key_subnet_mask, mask}, {key_default_gateway, gateway}};
+    for (const auto& [key, value] : values) {
+        if (value == 0 && !also_zeros) continue;
+        *result = session.set(key, value);
+        if (*result != 0) return true;
+    }
+    *result = session.commit();
+    return true;
+}
+
+} // namespace
+
+// --------------------------------------------------------------------------------------------------------- interface
+
+int vireo_tcpMgrInit() {
+    first_start = true;
+    const int result = TcpMgrParamInit();
+    if (qvEventOpen(&events) != 0) {
+        logError(report_event_channel, "the IPv4 manager cannot hear of changes");
+        return -1;
+    }
+    qvEventRegister(events, key_app_acknowledgement);
+    qvEventRegister(events, key_app_registration);
+    return result;
+}
+
+int vireo_tcpMgrActv() {
+    TaskId task;
+    return qvOSThreadCreate(&task, "loamTCPMGR", 70, 8192, tcpMgrTask, 0) == qv_ok ? 0 : -1;
+}
+
+int tcpConfigureStack(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator) {
+    int result = 0;
+    for (int attempt = 0; attempt < session_attempts; ++attempt) {
+        if (configure(address, mask, gateway, configurator, false, &result)) return result;
+        taskDelay(sysClkRateGet());
+    }
+    pending = {true, address, mask, gateway, configurator};
+    qvEventRegister(events, loamKeyTMSessionStatus);
+    return 0;
+}
+
+int tcpConfigureStackIP(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator) {
+    int result = 0;
+    return configure(address, mask, gateway, configurator, true, &result) ? result : tm_busy;
+}
+
+void tcpStopConfig(TmSession session) {
+    manager.stopMethods(session);
+}
+
+bool isFirstStart() {
+    return first_start;
+}
+
+int tcpMgrIsConfiguratorHigherPrecedence(uint32_t configurator, uint32_t other) {
+    for (int index = 0; index < 5; ++index) {
+        uint32_t mask = dmGetUint32D(key_precedence_table, 0, index);
+        if (mask == 0) mask = builtInPrecedence(index);
+        if (mask & configurator) return 1;
+        if (mask & other) return 0;
+    }
+    return 1;
+}
+
+bool tcpMgrIsTftpInProgress() {
+    return word(key_tftp_in_progress) != 0;
+}
+
+} // namespace vireo

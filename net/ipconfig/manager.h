@@ -1,0 +1,38 @@
+#pragma once
+
+// The IPv4 configuration manager owns the address of the print server. It decides which methods look for one, and when the
+// next one takes over; turns their results into configuration sessions; and tells the services when IPv4 may be used.
+//
+// Nothing writes an address to the interface but the reconfiguration that the system manager drives: stop the services,
+// change the address, start them again.
+
+#include "datastore/tm.h"
+
+#include <cstdint>
+
+namespace vireo {
+
+int vireo_tcpMgrInit(); // start-up only: creates the keys
+int vireo_tcpMgrActv(); // starts the task "loamTCPMGR"
+
+// What a method found. Opens a session of that source, stages what is not 0 and commits. When another session is writing it
+// tries again, at last after that one has ended. 0 when the address was taken (or will be), else negative.
+int tcpConfigureStack(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator);
+
+// The same with all three values, also when they are 0, and one attempt.
+int tcpConfigureStackIP(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator);
+
+// Stops the methods that the session's values make needless, or all of them without a session (0).
+void tcpStopConfig(TmSession session);
+
+bool isFirstStart(); // no address was set since the device started
+
+// Whether the first configurator comes before the second one.
+int tcpMgrIsConfiguratorHigherPrecedence(uint32_t configurator, uint32_t other);
+bool tcpMgrIsTftpInProgress();
+
+// Services take part in a stop and start of IPv4 through these: they are asked once for each change of
+// loamKeyTcpConfigTCPIPState, and have three seconds to acknowledge it.
+inline constexpr uint32_t app_register = 1, app_unregister = 0;
+
+} // namespace vireo

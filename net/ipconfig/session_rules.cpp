@@ -1,0 +1,384 @@
+#include "net/ipconfig/session_rules.h"
+
+#include "datastore/attributes.h"
+#include "datastore/dm.h"
+#include "datastore/status_list.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/keys.h"
+#include "net/ipconfig/manager.h"
+#include "net/ipconfig/parameters.h"
+#include "net/ipconfig/reconfigure.h"
+#include "platform/bytes.h"
+
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <set>
+#include <vector>
+
+namespace vireo {
+
+namespace {
+
+constexpr uint32_t manager_id = 2;
+constexpr size_t longest_full_name = 256;
+constexpr int staged_link_local_mask_error = static_cast<int>(0xA000000C);
+constexpr int refused = static_cast<int>(0x80000000);
+
+// The system manager's words for a committed session that concerns IPv4.
+constexpr uint32_t reconfigure_level = 4, reconfigure_ipv4 = 2;
+
+// What a session did so far. It is forgotten when the next one opens after its end.
+struct SessionNotes {
+    std::set<Key> staged;
+    bool started_afresh = false; // the values of the method before are gone
+    bool unchecked = false;      // the manager itself stages
+    bool handed_over = false;
+};
+std::map<TmSession, SessionNotes> notes_of_sessions;
+
+SessionNotes& notesOf(TmSession session) {
+    return notes_of_sessions[session];
+}
+
+void forgetEndedSessions() {
+    std::erase_if(notes_of_sessions, [](const auto& entry) { return tmConfiguratorId(entry.first) == 0; });
+}
+
+class Unchecked {
+public:
+    explicit Unchecked(TmSession session) : notes_(notesOf(session)), before_(notes_.unchecked) {
+        notes_.unchecked = true;
+    }
+    ~Unchecked() { notes_.unchecked = before_; }
+
+private:
+    SessionNotes& notes_;
+    bool before_;
+};
+
+// --------------------------------------------------------------------------------------------- starting afresh
+
+// These are no part of the IP configuration that a reset forgets.
+constexpr Key never_reset[] = {key_precedence_table,
+                               key_admin_password,
+                               0x90014012,
+                               0x10014013,
+                               0x90014011,
+                               key_default_ip,
+                               key_last_link_local,
+                               key_default_ip_dhcp,
+                               key_default_ip_sensing,
+                               0x8801201E,
+                               key_send_user_class,
+                               key_user_class,
+                               key_user_class_ready,
+                               loamKeyTcpConfigTCPIPState,
+                               key_ddns_update,
+                               key_tcp_manager_command,
+                               key_app_registration,
+                               key_app_acknowledgement,
+                               0x1001400F,
+                               key_tftp_in_progress,
+                               key_method_in_effect,
+                               key_method,
+                               key_first_configuration,
+                               key_fqdn_switch,
+                               key_reconfigure,
+                               key_stateless_dhcp,
+                               0x88012103,
+                               key_fqdn_setting};
+
+// Settings of other services that come with an IP configuration.
+constexpr struct {
+    Key key;
+    uint32_t value;
+} reset_elsewhere[] = {{0x88012004, 10}, {key_syslog_server, 0}, {key_interlock, 1},     {0x88012003, 1},
+                       {0x88012005, 7},  {key_primary_wins, 0},  {key_secondary_wins, 0}};
+
+tmSessionObject_t objectFor(Key key) {
+    tmSessionObject_t object;
+    object.key = key;
+    return object;
+}
+
+bool resetsOne(TmSession session, Key key, bool everything) {
+    if (std::find(std::begin(never_reset), std::end(never_reset), key) != std::end(never_reset)) return false;
+    if (!everything && notesOf(session).staged.count(key)) return false; // the session's own value stands
+    const tmSessionObject_t object = objectFor(key);
+    const int owned = dataObjAttrLibCheck(session, const_cast<tmSessionObject_t*>(&object));
+    // Without an owner it is the user's: only a cold reset forgets it.
+    if (owned == attribute_none) return everything;
+    const uint32_t owner = dataObjAttrLibGet(session, &object);
+    if (key == key_host_name && owner == source_dhcpv6) return false;
+    return !manualConfiged(owner) || (key == key_domain_name && dmGetText(key).empty());
+}
+
+void tcpMgrResetTcpParms(TmSession session, bool everything) {
+    const Unchecked unchecked(session);
+    SessionValues values(session);
+    const auto stage = [&](Key key, const void* value, int length, int index) {
+        const tmSessionObject_t object = objectFor(key);
+        if (everything) dataObjAttrLibClearObject(session, &object);
+        if (values.set(key, value, length, index) == 0) dataObjAttrLibClearObject(session, &object);
+    };
+    int count;
+    const TcpMgrMetaParam* table = tcpMgrMetaParams(&count);
+    for (const TcpMgrMetaParam* meta = table; meta != table + count; ++meta) {
+        if (!resetsOne(session, meta->key, everything)) continue;
+        uint8_t initial[256];
+        const int length = tcpMgrGetInitDataObjValue(meta->key, initial, sizeof initial);
+        for (int index = 0; index < meta->instanceCount(); ++index)
+            stage(meta->key, initial, length, index);
+    }
+    for (const auto& [key, value] : reset_elsewhere)
+        if (resetsOne(session, key, everything)) stage(key, &value, sizeof value, 0);
+}
+
+// The values that go with an address that is taken away.
+void takeAddressAway(TmSession session) {
+    SessionValues values(session);
+    const Unchecked unchecked(session);
+    uint32_t mask = storedAddress(key_subnet_mask), gateway = storedAddress(key_default_gateway);
+    const SessionNotes& notes = notesOf(session);
+    tcpMgrIpAddrChangeBusinessRules(tmGetConfigurator(tmConfiguratorId(session)), 0,
+                                    storedAddress(key_ip_address), &mask, &gateway);
+    if (!notes.staged.count(key_subnet_mask)) values.set(key_subnet_mask, mask);
+    if (!notes.staged.count(key_default_gateway)) values.set(key_default_gateway, gateway);
+}
+
+// The values of an automatic method, or of the default address, do not outlive it. This happens when a session first
+// touches the address: one that changes a contact's name must not take the address away.
+void startAfresh(TmSession session) {
+    SessionNotes& notes = notesOf(session);
+    if (notes.started_afresh) return;
+    notes.started_afresh = true;
+    const uint32_t in_effect = dmGetUint32D(key_method_in_effect, method_none);
+    const uint32_t configurator = tmGetConfigurator(tmConfiguratorId(session));
+    const bool follows_automatic =
+        autoConfiged(configurator) && (autoConfiged(in_effect) || in_effect == method_none);
+    if (in_effect != method_default_ip && !follows_automatic) return;
+    tcpMgrResetTcpParms(session, false);
+    takeAddressAway(session);
+}
+
+// --------------------------------------------------------------------------------------------------- rules by key
+
+void stagePrecedence(TmSession session, tmSessionObject_t* object) {
+    uint32_t value;
+    std::memcpy(&value, object->value, sizeof value);
+    if (object->index != 0 || value != 0) return;
+    value = builtInPrecedence(0);
+    std::memcpy(object->value, &value, sizeof value);
+    SessionValues values(session);
+    for (int index = 1; index < 5; ++index)
+        values.set(key_precedence_table, builtInPrecedence(index), index);
+}
+
+int checkNames(TmSession session, const tmSessionObject_t* object) {
+    char other[longest_full_name] = "";
+    const Key other_key = object->key == key_host_name ? key_domain_name : key_host_name;
+    SessionValues(session).get(other_key, other, sizeof other, 0);
+    const size_t length = strnlen(static_cast<const char*>(object->value), static_cast<size_t>(object->length));
+    return length + std::strlen(other) > longest_full_name ? static_cast<int>(error_names_too_long) : 0;
+}
+
+void stageMethodOfAddress(TmSession session, const tmSessionObject_t* object) {
+    SessionValues values(session);
+    const uint32_t configurator = tmGetConfigurator(tmConfiguratorId(session));
+    values.set(key_address_staged, 1);
+    // A parameter file sets addresses for the method that fetched it.
+    if (manualConfiged(configurator))
+        values.set(key_method, method_manual);
+    else if (autoConfiged(configurator) || configurator == method_default_ip)
+        values.set(key_method, configurator);
+
+    uint32_t address;
+    std::memcpy(&address, object->value, sizeof address);
+    if (object->key == key_ip_address && address != 0 && address == storedAddress(key_ip_address))
+        tcpStopConfig(session);
+}
+
+void stageMethodFlags(TmSession session, uint32_t method) {
+    SessionValues values(session);
+    if (values.word(key_address_staged) == 0 && method != method_none) {
+        values.set(key_bootp_enabled, method == method_bootp);
+        values.set(key_dhcp_enabled, method == method_dhcp);
+        values.set(key_rarp_enabled, method == method_rarp);
+        if (method == method_bootp || method == method_dhcp || method == method_rarp)
+            values.set(key_address_obtained, 0u);
+    }
+    values.set(key_address_staged, 0u);
+}
+
+int tcpMgrTmSetBusinessRules(TmSession session, tmSessionObject_t* object) {
+    uint32_t word = 0;
+    if (isWord(object->key)) std::memcpy(&word, object->value, sizeof word);
+    switch (object->key) {
+    case key_precedence_table:
+        stagePrecedence(session, object);
+        return 0;
+    case key_host_name:
+    case key_domain_name:
+        return checkNames(session, object);
+    case key_ip_address:
+    case key_subnet_mask:
+        startAfresh(session);
+        stageMethodOfAddress(session, object);
+        return 0;
+    case key_method:
+        startAfresh(session);
+        stageMethodFlags(session, word);
+        return 0;
+    case key_config_server:
+        if (word != 0) SessionValues(session).set(key_last_config_ip, word);
+        return 0;
+    default:
+        return 0;
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------- committing
+
+// The chosen server method has given an address: from now on there is no fall-back.
+void noteAddressObtained(TmSession session, uint32_t configurator) {
+    const bool bootp = dmGetUint32D(key_bootp_enabled, 0), dhcp = dmGetUint32D(key_dhcp_enabled, 0);
+    if ((configurator == method_dhcp && dhcp && !bootp) || (configurator == method_bootp && bootp && !dhcp))
+        stageUnchecked(session, key_address_obtained, 1);
+}
+
+// The session gives the choice of the address back to an automatic method.
+bool autoConfigChangeNecessary(TmSession session, uint32_t configurator) {
+    SessionValues values(session);
+    if (values.word(key_cold_reset)) {
+        tcpMgrResetTcpParms(session, true);
+        stageUnchecked(session, key_method, method_none);
+        dataObjAttrLibClearAll(session);
+        return true;
+    }
+    const uint32_t method = values.word(key_method), stored = dmGetUint32D(key_method, method_none);
+    if (autoConfiged(configurator) || dmGetUint32D(key_first_configuration, 0) != 0 || !autoConfiged(method))
+        return false;
+    const bool other_method = method != stored && (method != method_dhcp || values.word(key_ip_address) != 0);
+    if (!values.word(key_reconfigure) && !other_method) return false;
+    notesOf(session).staged.erase(key_subnet_mask);
+    notesOf(session).staged.erase(key_default_gateway);
+    takeAddressAway(session);
+    stageUnchecked(session, key_ip_address, 0);
+    return true;
+}
+
+bool tcpMgrNeedSessionReconfig(TmSession session, uint32_t configurator) {
+    SessionValues values(session);
+    const uint32_t address = values.word(key_ip_address), stored = storedAddress(key_ip_address);
+    const uint32_t method = values.word(key_method), stored_method = dmGetUint32D(key_method, method_none);
+    const std::set<Key>& staged = notesOf(session).staged;
+    if (values.word(key_reconfigure)) return true;
+    if (dmGetUint32D(key_first_configuration, 0) && address != 0 && staged.count(key_ip_address) &&
+        (autoConfiged(configurator) || manualConfiged(configurator) || configurator == method_default_ip))
+        return true;
+    if (address != stored || values.word(key_subnet_mask) != storedAddress(key_subnet_mask)) return true;
+    if (staged.count(key_ip_address) && address != 0 &&
+        dmGetUint32D(key_method_in_effect, method_none) == method_none)
+        return true;
+    if (autoConfiged(stored_method) && method == method_manual) return true;
+    return method == method_auto_ip && stored_method != method_auto_ip;
+}
+
+void tcpMgrSessionEventHandle(TmSession session, uint32_t event, int* result) {
+    if (event == tm_session_opened) {
+        forgetEndedSessions();
+        notes_of_sessions.erase(session);
+        return;
+    }
+    const uint32_t configurator = tmGetConfigurator(tmConfiguratorId(session));
+    noteAddressObtained(session, configurator);
+    const bool to_automatic = autoConfigChangeNecessary(session, configurator);
+    if (to_automatic || tcpMgrNeedSessionReconfig(session, configurator)) {
+        stageUnchecked(session, key_reconfiguration_pending, to_automatic ? change_to_automatic : change_apply);
+        tmSetReConfig(session, manager_id, reconfigure_level, reconfigure_ipv4);
+        notesOf(session).handed_over = true;
+        *result = tm_reconfiguring;
+        return;
+    }
+    testAndSetHostName(session);
+    testAndSetGateWay(session);
+}
+
+// Address, mask and gateway must fit together. Only what cannot work at all is refused; the rest is a warning.
+int tcpMgrCommitValidate(TmSession session, int* result) {
+    SessionValues values(session);
+    uint32_t address, mask, gateway;
+    if (values.get(key_ip_address, &address) < 0 || values.get(key_subnet_mask, &mask) < 0 ||
+        values.get(key_default_gateway, &gateway) < 0)
+        return *result = static_cast<int>(error_read);
+    if (address != 0 && !tcpMgrValidateIP2(address, mask, 0))
+        tcpSetStatusWarnX(key_ipv4_status, status_bad_address, address);
+    if (isLinkLocal(address) && mask != 0 && mask != ipv4(255, 255, 0, 0)) {
+        *result = staged_link_local_mask_error;
+        return refused;
+    }
+    if (mask == ipv4(255, 255, 255, 255)) tcpSetStatusWarnX(key_ipv4_status, status_bad_mask, mask);
+    if (gateway != 0 && !tcpMgrValidateIP2(gateway, mask, 0))
+        tcpSetStatusWarnX(key_ipv4_status, status_bad_gateway, gateway);
+    return 0;
+}
+
+} // namespace
+
+// --------------------------------------------------------------------------------------------------------- interface
+
+bool autoConfiged(uint32_t configurator) {
+    return configurator == method_bootp || configurator == method_dhcp || configurator == method_rarp ||
+           configurator == method_auto_ip;
+}
+
+bool manualConfiged(uint32_t configurator) {
+    constexpr uint32_t people[] = {source_telnet,   source_web,    source_front_panel, source_snmp,
+                                   source_internal, source_manual, source_arp_ping,    source_web_services};
+    return std::find(std::begin(people), std::end(people), configurator) != std::end(people);
+}
+
+void tcpMgrIpAddrChangeBusinessRules(uint32_t configurator, uint32_t new_address, uint32_t old_address,
+                                     uint32_t* mask, uint32_t* gateway) {
+    const uint32_t classful = tcpMgrIpNetmask(new_address);
+    if (new_address == 0)
+        *mask = 0;
+    else if (*mask == 0 || (autoConfiged(configurator) && *mask == tcpMgrIpNetmask(old_address)))
+        *mask = classful;
+    if (*gateway == 0 || *gateway == old_address) *gateway = new_address;
+}
+
+int stageUnchecked(TmSession session, Key key, uint32_t value) {
+    const Unchecked unchecked(session);
+    return SessionValues(session).set(key, value);
+}
+
+int tcpMgrTmSetMethod(TmSession session, tmSessionObject_t* object) {
+    if (session == 0) return static_cast<int>(error_no_session);
+    SessionNotes& notes = notesOf(session);
+    if (notes.unchecked) return 0;
+    const TcpMgrMetaParam* meta = tcpMgrFindMetaParam(object->key);
+    if (!meta) return static_cast<int>(error_unknown_key);
+    if (object->index < 0 || object->index >= meta->instanceCount()) return static_cast<int>(error_value);
+    if (!meta->validLength(object->length)) return static_cast<int>(error_length);
+    if (!meta->validValue(object->value, object->length)) return static_cast<int>(error_value);
+    if (notes.handed_over) return 0;
+    const int result = tcpMgrTmSetBusinessRules(session, object);
+    if (result == 0) notes.staged.insert(object->key);
+    return result;
+}
+
+int tcpMgrTmGetMethod(TmSession session, tmSessionObject_t*) {
+    return session == 0 ? static_cast<int>(error_no_session) : 0;
+}
+
+int tcpTransMgrReg() {
+    const tmManagerRegistration_t registration{.commitCheck = tcpMgrCommitValidate,
+                                               .sessionEvent = tcpMgrSessionEventHandle,
+                                               .eventMask = tm_session_opened | tm_session_commits};
+    return tmRegisterManager(manager_id, &registration);
+}
+
+} // namespace vireo
