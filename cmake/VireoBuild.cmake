@@ -128,7 +128,7 @@ function(vireo_finish)
     get_property(libraries GLOBAL PROPERTY vireo_bench_libraries)
     if(sources AND NOT VIREO_FUZZ)
         list(REMOVE_DUPLICATES libraries)
-        list(REMOVE_ITEM libraries test_kernel) # it has a main function of its own
+        list(REMOVE_ITEM libraries test_kernel test_platform) # they have main functions of their own
         vireo_program(bench SOURCES tools/bench_main.cpp ${sources}
             DEPENDS ${libraries} board_kernel benchmark::benchmark)
     endif()

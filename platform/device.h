@@ -26,6 +26,7 @@ public:
 
 private:
     friend class VxwDevice;
+    friend class VxwIosDevice;
     static constexpr uint32_t valid_signature = 0x309;
     uint32_t signature_ = valid_signature;
     VxwDevice* device_;
@@ -42,6 +43,7 @@ public:
     VxwDevice(const VxwDevice&) = delete;
 
     const char* name() const { return name_; }
+    virtual int driver() const { return 1; } // the number of the driver behind it, for people
 
     // `rest` is what follows the device's name in the path, with its slash. Null refuses; set `errno`.
     virtual VxwDeviceContext* create(const char* rest, int mode);
@@ -55,12 +57,18 @@ public:
     // For `ioctl`: a device passes `fio_select` and `fio_unselect` on to these, and wakes at once when it is ready already.
     int handleSelect(VxwDeviceContext* context, const SelectNode& node);
     int handleUnselect(VxwDeviceContext* context, const SelectNode& node);
-    void wakeupReader(VxwDeviceContext* context);
-    void wakeupWriter(VxwDeviceContext* context);
+    bool wakeupReader(VxwDeviceContext* context); // false when nobody waits any more
+    bool wakeupWriter(VxwDeviceContext* context);
 
 private:
     char name_[32];
 };
+
+// A device that is nothing but its functions: null where it has none. It is always ready. Returns 0, or -1 when it could not
+// be added.
+int GenericIfaceDeviceInit(const char* name, int (*read)(void* buffer, int length),
+                           int (*write)(const void* buffer, int length),
+                           int (*ioctl)(int command, intptr_t argument));
 
 // Start-up only: the driver behind all VxwDevices.
 int vxwInit();

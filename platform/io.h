@@ -92,7 +92,8 @@ struct SelectNode {
     int32_t descriptor = -1;
     SelectType type = SelectType::read;
 };
-void selWakeup(const SelectNode& node);
+bool selWakeup(const SelectNode& node); // false when it came too late
+bool selWaits(const SelectNode& node);  // whether that select still goes on
 inline SelectType selWakeupType(const SelectNode& node) {
     return node.type;
 }
@@ -136,7 +137,5 @@ int fdprintf(int descriptor, const char* format, ...) __attribute__((format(prin
 
 void vxwIfaceInit(); // start-up only, in this order
 void vxwDriverIfaceInit();
-void selectInit(int most_selecting_tasks);
-void selTaskDeleteHookAdd();
 
 } // namespace vireo

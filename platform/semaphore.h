@@ -31,8 +31,12 @@ int semVslTableShow(); // one line for each semaphore
 // Takes a mutex or binary semaphore for a block. The semaphore may be null before start-up has made it.
 class SemaphoreLock {
 public:
-    explicit SemaphoreLock(Semaphore* semaphore) : semaphore_(semaphore) { semTake(semaphore_, wait_forever); }
-    ~SemaphoreLock() { semGive(semaphore_); }
+    explicit SemaphoreLock(Semaphore* semaphore) : semaphore_(semaphore) {
+        if (semaphore_) semTake(semaphore_, wait_forever);
+    }
+    ~SemaphoreLock() {
+        if (semaphore_) semGive(semaphore_);
+    }
     SemaphoreLock(const SemaphoreLock&) = delete;
 
 private:

@@ -22,6 +22,7 @@ class TaskBody {
 public:
     virtual ~TaskBody() = default;
     virtual void run() = 0;
+    virtual const void* entry() const { return nullptr; } // for people: what `i` shows
 };
 
 TaskId taskSpawnBody(const char* name, int priority, int options, int stack_size,
@@ -33,10 +34,11 @@ template<class Result, class... Parameters>
 TaskId taskSpawn(const char* name, int priority, int options, int stack_size, Result (*entry)(Parameters...),
                  std::type_identity_t<Parameters>... arguments) {
     struct Call final : TaskBody {
-        Result (*entry)(Parameters...);
+        Result (*function)(Parameters...);
         std::tuple<Parameters...> arguments;
-        Call(Result (*e)(Parameters...), Parameters... a) : entry(e), arguments(a...) {}
-        void run() override { std::apply(entry, arguments); }
+        Call(Result (*f)(Parameters...), Parameters... a) : function(f), arguments(a...) {}
+        void run() override { std::apply(function, arguments); }
+        const void* entry() const override { return reinterpret_cast<const void*>(function); }
     };
     return taskSpawnBody(name, priority, options, stack_size, std::make_unique<Call>(entry, arguments...));
 }

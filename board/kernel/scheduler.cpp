@@ -108,16 +108,18 @@ Thread* Scheduler::chooseNext() {
 }
 
 void Scheduler::dispatch() {
-    KeepErrno keep;
     Thread* self = running;
+    self->error_number = errno;
     Thread* next = chooseNext();
     next->state = Thread::State::running;
     running = next;
-    if (next == self) return;
-    self->stack_pointer = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-    passBaton(next, Baton::run);
-    awaitBaton(self);
-    joinEnded();
+    if (next != self) {
+        self->stack_pointer = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
+        passBaton(next, Baton::run);
+        awaitBaton(self);
+        joinEnded();
+    }
+    errno = self->error_number;
 }
 
 // A thread that ended is joined by the next to run.

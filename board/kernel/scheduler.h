@@ -38,7 +38,7 @@ struct Thread {
 
     pthread_t host{};
     std::atomic<Baton> baton{Baton::none};
-    std::atomic<int*> error_number{nullptr};
+    int error_number = 0; // its `errno` while it does not run
     jmp_buf end;
     bool removed = false;
     uintptr_t stack_pointer = 0;

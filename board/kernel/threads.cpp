@@ -40,13 +40,13 @@ void runEntry() {
     if (setjmp(this_thread->end) != 0) return;
     awaitBaton(this_thread);
     scheduler.joinEnded();
+    errno = this_thread->error_number;
     this_thread->entry(this_thread->argument);
 }
 
 void* carry(void* argument) {
     auto* thread = static_cast<Thread*>(argument);
     this_thread = thread;
-    thread->error_number = &errno;
     pin(true);
     void* memory = mmap(nullptr, signal_stack_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (memory != MAP_FAILED) useSignalStack({.ss_sp = memory, .ss_flags = 0, .ss_size = signal_stack_size});
@@ -126,7 +126,6 @@ void start(const Options& options) {
     std::strcpy(boot->name, "boot");
     boot->state = Thread::State::running;
     boot->host = pthread_self();
-    boot->error_number = &errno;
     scheduler.threads[0] = boot;
     scheduler.running = boot;
     scheduler.timers.reserve(max_threads);
@@ -302,7 +301,7 @@ bool threadInfo(int id, ThreadInfo& info) {
     info.state = stateName(*thread);
     info.waits_for = thread->waits_for;
     info.entry = thread->entry;
-    info.error_number = thread->error_number;
+    info.error_number = thread == scheduler.running ? &errno : &thread->error_number;
     pthread_attr_t attributes;
     void* low = nullptr;
     if (pthread_getattr_np(thread->host, &attributes) == 0) {
