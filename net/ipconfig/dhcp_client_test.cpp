@@ -1,0 +1,201 @@
+#include "net/ipconfig/dhcp_client.h"
+
+#include "net/ipconfig/keys.h"
+#include "platform/bytes.h"
+
+#include <cstring>
+#include <gtest/gtest.h>
+#include <set>
+
+using namespace vireo;
+
+namespace {
+
+constexpr uint32_t server_address = ipv4(10, 0, 0, 1), lease_address = ipv4(10, 0, 0, 77);
+
+struct Sent {
+    int64_t time;
+    int type;
+    uint32_t destination, client;
+};
+
+// A network with one server that answers as the test wishes, and a clock that leaps from wish to wish.
+struct DhcpClientTest : testing::Test, DhcpHost {
+    DhcpClient client{*this};
+    int64_t time = 1000;
+    uint32_t seed = 7;
+    uint8_t address[6] = {2, 0, 0, 1, 2, 3};
+    std::vector<Sent> sent;
+    std::set<uint32_t> warnings;
+    int losses = 0, leases = 0;
+    bool server_is_there = true, address_is_taken = false;
+    uint32_t lease_time = 3600, t1 = 0, t2 = 0;
+    int answer_to_request = dhcp_ack;
+
+    int64_t now() override { return time; }
+    uint32_t random() override { return seed = seed * 1664525 + 1013904223; }
+    const uint8_t* mac() override { return address; }
+    bool addressInUse(uint32_t) override { return address_is_taken; }
+    void addOptions(DhcpWriter&, const DhcpLease*) override {}
+    int64_t timeToCollectOffers() override { return 5; }
+    bool preferOffer(const DhcpMessage* best, const DhcpMessage&) override { return !best; }
+    bool acceptsBootp() override { return false; }
+    uint32_t configServer() override { return server_address; }
+    bool takeLease(const DhcpLease&) override { return ++leases, true; }
+    void loseAddress() override { ++losses; }
+    bool keepOldAddress() override { return false; }
+    void warn(uint32_t status, uint32_t) override { warnings.insert(status); }
+    void clear(uint32_t status) override { warnings.erase(status); }
+
+    std::vector<uint8_t> reply(int type, uint32_t transaction) {
+        DhcpMessage head;
+        head.transaction = transaction;
+        std::memcpy(head.mac, address, 6);
+        DhcpWriter message;
+        message.addNumber(dhcp_option::message_type, static_cast<uint32_t>(type), 1);
+        message.addAddress(dhcp_option::server, server_address);
+        message.addNumber(dhcp_option::lease_time, lease_time, 4);
+        if (t1) message.addNumber(dhcp_option::renewal_time, t1, 4);
+        if (t2) message.addNumber(dhcp_option::rebinding_time, t2, 4);
+        std::vector<uint8_t> bytes = message.finish(head, 300);
+        bytes[0] = 2;
+        storeLittle32(&bytes[16], type == dhcp_nak ? 0 : lease_address);
+        return bytes;
+    }
+
+    std::vector<uint8_t> pending; // the server's answer: it arrives after the call that sent the question
+    bool send(const std::vector<uint8_t>& message, uint32_t, uint32_t destination) override {
+        EXPECT_GE(message.size(), 300u);
+        const int type = message[242];
+        sent.push_back({time, type, destination, loadLittle32(&message[12])});
+        if (server_is_there && (type == dhcp_discover || type == dhcp_request))
+            pending = reply(type == dhcp_discover ? dhcp_offer : answer_to_request, loadBig32(&message[4]));
+        return true;
+    }
+    void run(int64_t seconds) {
+        const int64_t end = time + seconds;
+        while (true) {
+            while (!pending.empty())
+                client.onMessage(std::exchange(pending, {}));
+            if (client.wakeAt() > end) break;
+            time = std::max(time, client.wakeAt());
+            client.onTime();
+        }
+        time = end;
+    }
+    std::vector<int64_t> timesOf(int type) const {
+        std::vector<int64_t> times;
+        for (const Sent& s : sent)
+            if (s.type == type) times.push_back(s.time);
+        return times;
+    }
+};
+
+TEST_F(DhcpClientTest, TakesALeaseAndRenewsItHalfWay) {
+    client.start();
+    run(60);
+    ASSERT_TRUE(client.bound());
+    const int64_t start = client.lease()->start;
+    EXPECT_EQ(client.lease()->t1, 1800u);
+    EXPECT_EQ(client.lease()->t2, 3150u);
+    sent.clear();
+    run(3600);
+    ASSERT_EQ(sent.size(), 2u);
+    EXPECT_EQ(sent[0].time, start + 1800);
+    EXPECT_EQ(sent[0].destination, server_address);
+    EXPECT_EQ(sent[0].client, lease_address);
+    EXPECT_EQ(losses, 0);
+}
+
+TEST_F(DhcpClientTest, AsksEverybodyWhenTheServerIsGoneAndLosesTheAddressAtTheEnd) {
+    client.start();
+    run(60);
+    const int64_t start = client.lease()->start;
+    server_is_there = false;
+    sent.clear();
+    run(3500);
+    const std::vector<int64_t> requests = timesOf(dhcp_request);
+    EXPECT_EQ(requests[0], start + 1800);
+    EXPECT_EQ(requests[1], start + 1800 + 675);
+    for (const Sent& s : sent)
+        EXPECT_EQ(s.destination == server_address, s.time < start + 3150);
+    EXPECT_EQ(losses, 0);
+    run(200);
+    EXPECT_EQ(losses, 1);
+    server_is_there = true;
+    run(400);
+    EXPECT_TRUE(client.bound());
+}
+
+TEST_F(DhcpClientTest, DiscoversEverLessOften) {
+    server_is_there = false;
+    client.start();
+    run(6000);
+    const std::vector<int64_t> times = timesOf(dhcp_discover);
+    const int waits[] = {4, 8, 16, 32, 64, 128, 256, 300, 304, 304, 304, 304, 304, 304, 300, 304};
+    for (size_t i = 0; i < std::size(waits); ++i) {
+        const int64_t wait = times[i + 1] - times[i];
+        EXPECT_TRUE(wait == waits[i] || wait == waits[i] - 1) << i << ": " << wait;
+    }
+    EXPECT_TRUE(warnings.count(status_no_dhcp_server));
+}
+
+TEST_F(DhcpClientTest, DeclinesAnAddressThatSomebodyHas) {
+    address_is_taken = true;
+    client.start();
+    run(30);
+    EXPECT_FALSE(timesOf(dhcp_decline).empty());
+    EXPECT_TRUE(warnings.count(status_offered_address_in_use));
+    EXPECT_EQ(leases, 0);
+    address_is_taken = false;
+    run(60);
+    EXPECT_TRUE(client.bound());
+}
+
+TEST_F(DhcpClientTest, OddAnswersAreRefusedWithoutHarm) {
+    client.start();
+    lease_time = 59;
+    run(100);
+    EXPECT_FALSE(client.bound());
+    EXPECT_TRUE(warnings.count(status_lease_too_short));
+    lease_time = 3600;
+    t1 = 100;
+    t2 = 4000;
+    run(400);
+    ASSERT_TRUE(client.bound());
+    EXPECT_EQ(client.lease()->t1, 1800u);
+    EXPECT_EQ(client.lease()->t2, 3150u);
+}
+
+TEST_F(DhcpClientTest, FiveRefusalsInARowAreAWarning) {
+    answer_to_request = dhcp_nak;
+    client.start();
+    while (losses < 4)
+        run(1);
+    EXPECT_FALSE(warnings.count(status_many_refusals));
+    while (losses < 5)
+        run(1);
+    EXPECT_TRUE(warnings.count(status_many_refusals));
+    answer_to_request = dhcp_ack;
+    run(60);
+    EXPECT_TRUE(client.bound());
+    EXPECT_FALSE(warnings.count(status_many_refusals));
+}
+
+// Any bytes in any state: no crash, and the client gets its lease in the end.
+TEST_F(DhcpClientTest, SurvivesAnyMessage) {
+    client.start();
+    for (int round = 0; round < 50'000; ++round) {
+        std::vector<uint8_t> bytes = reply(1 + static_cast<int>(random() >> 8) % 12,
+                                           (random() >> 9) % 4 ? loadBig32(address) : random());
+        for (int i = 0; i < 4; ++i)
+            bytes[(random() >> 8) % bytes.size()] = static_cast<uint8_t>(random() >> 8);
+        bytes.resize((random() >> 8) % bytes.size());
+        client.onMessage(bytes);
+        if (round % 50 == 0) run(20);
+    }
+    run(10'000);
+    EXPECT_TRUE(client.bound());
+}
+
+} // namespace

@@ -1,0 +1,183 @@
+#include "startup/device_summary.h"
+
+#include "datastore/dm.h"
+#include "datastore/nm.h"
+#include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/keys.h"
+#include "platform/task.h"
+#include "printerlink/device_id.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+namespace vireo {
+
+namespace {
+
+constexpr Key key_link_state = 0x080C0004, key_current_mode = 0x080C0102, key_configured_mode = 0x880C0A05;
+constexpr Key key_pjl = 0x080B0023, key_postscript = 0x080B0024, key_pcl = 0x080B005E, key_plotter = 0x080B0068;
+constexpr Key key_device_id = 0x180B001A, key_factory_mac = 0x100C0007, key_web_port = 0x08340150;
+
+struct Mapping {
+    uint32_t from, to;
+};
+template <size_t count> uint32_t mapped(const Mapping (&table)[count], uint32_t value, uint32_t otherwise) {
+    const auto* row = std::find_if(std::begin(table), std::end(table), [&](const Mapping& m) { return m.from == value; });
+    return row == std::end(table) ? otherwise : row->to;
+}
+constexpr Mapping link_states[] = {{1, 1}, {2, 2}, {6, 3}, {7, 4}, {8, 5}, {9, 2}};
+constexpr Mapping current_modes[] = {{10, 2}, {11, 1}, {12, 4}, {13, 3}, {19, 5}};
+constexpr Mapping configured_modes[] = {{1, 0}, {2, 1}, {3, 2}, {4, 3}, {5, 4}, {6, 6}, {7, 5}};
+constexpr Mapping modes_to_configure[] = {{0, 1}, {1, 2}, {2, 3}, {3, 4}, {4, 5}, {5, 7}, {6, 6}};
+
+struct MacRecord {
+    uint32_t length = 6;
+    uint8_t address[6] = {}, spare[2] = {};
+};
+MacRecord interface_address;
+uint32_t configured_mode = 0;
+bool address_key_exists = false, mode_key_exists = false; // the first write of each is its own creation
+
+// ------------------------------------------------------------------------------------------------ the keys' functions
+
+int getWebPort(void*, void* buffer, Key, int, int) {
+    const uint32_t port = dmGetUint32D(key_web_port, 0);
+    std::memcpy(buffer, &port, sizeof port);
+    return 0;
+}
+
+int getCurrentMode(void*, void* buffer, Key, int, int) {
+    const uint32_t mode = isWLAN() ? 0 : mapped(current_modes, dmGetUint32D(key_current_mode, 0), 0);
+    std::memcpy(buffer, &mode, sizeof mode);
+    return 0;
+}
+
+int setConfiguredMode(void*, const void* value, Key, int, int) {
+    std::memcpy(&configured_mode, value, sizeof configured_mode);
+    if (std::exchange(mode_key_exists, true))
+        dmSetUint32(key_configured_mode, mapped(modes_to_configure, configured_mode, 0));
+    return 0;
+}
+
+int setMacAddress(void*, const void* value, Key, int, int) {
+    std::memcpy(interface_address.address, static_cast<const MacRecord*>(value)->address, sizeof interface_address.address);
+    if (std::exchange(address_key_exists, true))
+        dmSetStruct(key_mac_address, interface_address.address, sizeof interface_address.address);
+    return 0;
+}
+
+// A station may be given another address only from the range that is free for that.
+int validateMacAddress(Key, const void* value) {
+    const auto* record = static_cast<const MacRecord*>(value);
+    const bool locally_administered = (record->address[0] & 3) == 2;
+    return !address_key_exists || (record->length == 6 && locally_administered) ? 0 : -1;
+}
+
+void createKeys() {
+    dmKeepString(key_printer_model, "", 32);
+    dmKeepString(key_printer_manufacturer, "", 32);
+    dmKeepUint32(key_printer_languages, 0);
+    dmKeepUint32(key_printer_capabilities, 0);
+    dmCreateUint32(key_printer_web_port, getWebPort, nullptr, nullptr, 0, nullptr);
+    dmKeepUint32(key_mac_state, mac_up);
+    dmKeepUint32(key_mac_toggled, 0);
+    dmKeepUint32(key_interface_changed, 0);
+    static uint32_t mode = 0;
+    dmCreateUint32(key_interface_mode, getCurrentMode, dmSetDefault, nullptr, 0, &mode);
+    dmCreateUint32(key_interface_mode_configured, dmGetDefault, setConfiguredMode, nullptr, 0, &configured_mode);
+
+    MacRecord record;
+    dmGetStruct(key_mac_address, record.address, sizeof record.address);
+    dmCreateStruct(key_mac_address_record, dmGetDefault, setMacAddress, validateMacAddress, &record, sizeof record,
+                   &interface_address);
+    dmGetStruct(key_factory_mac, record.address, sizeof record.address);
+    dmKeepStruct(key_default_mac_record, &record, sizeof record);
+    dmKeepUint32(key_snmp_community_source, 0);
+}
+
+// ---------------------------------------------------------------------------------------------------------- checks
+
+void checkLink() {
+    const uint32_t link = dmGetUint32D(key_link_state, 0), state = mapped(link_states, link, link);
+    if (isEthernet() && state != dmGetUint32D(key_mac_state, state)) dmSetUint32(key_mac_toggled, 1);
+    dmSetUint32(key_mac_state, state);
+}
+
+void setLanguage(uint32_t language, bool known) {
+    const uint32_t languages = dmGetUint32D(key_printer_languages, 0);
+    dmSetUint32(key_printer_languages, known ? languages | language : languages & ~language);
+}
+
+void checkLanguage(Key key, uint32_t language) {
+    const uint32_t known = dmGetUint32D(key, 2);
+    if (known <= 1) setLanguage(language, known);
+}
+
+void checkPjl() { checkLanguage(key_pjl, language_pjl); }
+void checkPostScript() { checkLanguage(key_postscript, language_postscript); }
+void checkPlotter() { checkLanguage(key_plotter, language_plotter); }
+void checkPcl() {
+    checkLanguage(key_pcl, language_pcl);
+    setLanguage(language_pcl_xl, dmGetText(key_device_id).find("PCLXL") != std::string::npos);
+}
+
+void checkCurrentMode() {
+    if (!isWLAN()) dmSetUint32(key_interface_mode, mapped(current_modes, dmGetUint32D(key_current_mode, 0), 0));
+}
+
+void checkConfiguredMode() {
+    const uint32_t mode = dmGetUint32D(key_configured_mode, 1);
+    if (!isWLAN()) dmSetUint32(key_interface_mode_configured, mapped(configured_modes, mode, configured_mode));
+}
+
+void checkMacAddress() {
+    MacRecord record;
+    if (dmGetStruct(key_mac_address, record.address, sizeof record.address) < 0) return;
+    dmSetStruct(key_mac_address_record, &record, sizeof record);
+}
+
+void checkDeviceId() {
+    const std::string id = dmGetText(key_device_id);
+    char text[32];
+    if (deviceIdGetManufacturer(id.c_str(), text, sizeof text) == 0) dmSetString(key_printer_manufacturer, text);
+    if (deviceIdGetModel(id.c_str(), text, sizeof text) == 0) dmSetString(key_printer_model, text);
+    checkPjl();
+    checkPcl();
+    checkPostScript();
+    checkPlotter();
+}
+
+constexpr struct {
+    Key key;
+    void (*check)();
+    bool at_start;
+} checks[] = {{key_link_state, checkLink, true},           {key_current_mode, checkCurrentMode, true},
+              {key_configured_mode, checkConfiguredMode, true}, {key_device_id, checkDeviceId, true},
+              {key_pjl, checkPjl, false},                  {key_pcl, checkPcl, false},
+              {key_postscript, checkPostScript, false},    {key_plotter, checkPlotter, false},
+              {key_mac_address, checkMacAddress, false}};
+
+void vivodizUdrTask() {
+    const int changes = open(nm_device, open_read_only);
+    for (const auto& row : checks) nmAddFilter(changes, row.key);
+    for (const auto& row : checks)
+        if (row.at_start) row.check();
+    while (true) {
+        fd_set ready;
+        FD_SET(changes, &ready);
+        if (select(changes + 1, &ready, nullptr, nullptr, nullptr) < 0) return;
+        for (Notification change; nmRead(changes, &change);)
+            for (const auto& row : checks)
+                if (row.key == change.key) row.check();
+    }
+}
+
+} // namespace
+
+int vivodizInit() {
+    createKeys();
+    return taskSpawn("vivodizUdr", 70, 0, 0x2000, vivodizUdrTask) == -1 ? -1 : 0;
+}
+
+} // namespace vireo

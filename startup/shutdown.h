@@ -1,0 +1,27 @@
+#pragma once
+
+// Ending in order: first the applications, then the services. Each is told through a key and says that it has stopped
+// through another; who does not answer holds nobody up for long.
+
+#include "datastore/key.h"
+
+namespace vireo {
+
+inline constexpr Key key_stop_applications = 0x080F0000, key_application_stopped = 0x080F0001;
+inline constexpr Key key_stop_services = 0x080F0002, key_service_stopped = 0x080F0003;
+
+void shutdownInit(); // start-up only
+
+int shutdownApps();             // wakes the printer first; 0, or -1 when the wait failed
+int shutdownServices(int mode); // then restarts the card through the printer link
+int shutdownAll(int mode);
+
+// Routines that run about twice a second, one after another, until the services stop. They must not wait for long.
+using PollRoutine = void (*)(intptr_t, intptr_t, intptr_t, intptr_t);
+int bgPollInit(); // start-up only
+void bgPollNmOpen();
+int bgPollCreatePoll(PollRoutine routine, intptr_t a1 = 0, intptr_t a2 = 0, intptr_t a3 = 0, intptr_t a4 = 0);
+int bgPollDeletePoll(PollRoutine routine, intptr_t a1 = 0, intptr_t a2 = 0, intptr_t a3 = 0, intptr_t a4 = 0);
+bool isShuttingDown();
+
+} // namespace vireo
