@@ -34,7 +34,9 @@ void readOptions(std::span<const uint8_t> area, DhcpMessage& message) {
             message.bad_option_length = area.size() < 2 ? 0 : area[1];
             return;
         }
-        message.options[code].assign(area.begin() + 2, area.begin() + 2 + area[1]);
+        std::vector<uint8_t>& value = message.options[code];
+        if (code != dhcp_option::interlock) value.clear();
+        value.insert(value.end(), area.begin() + 2, area.begin() + 2 + area[1]);
         area = area.subspan(2u + area[1]);
     }
 }
@@ -69,6 +71,13 @@ std::optional<DhcpMessage> DhcpMessage::parse(std::span<const uint8_t> bytes) {
     if (message.server_name.empty()) message.server_name = message.text(dhcp_option::server_name);
     if (message.server == 0) message.server = message.address(dhcp_option::server);
     return message;
+}
+
+void DhcpMessage::openVendorOptions() {
+    const auto found = options.find(dhcp_option::vendor_options);
+    if (found == options.end()) return;
+    const std::vector<uint8_t> inside = found->second;
+    readOptions(inside, *this);
 }
 
 int DhcpMessage::type() const {

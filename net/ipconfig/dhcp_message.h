@@ -33,7 +33,13 @@ inline constexpr uint8_t pad = 0, subnet_mask = 1, routers = 3, dns_servers = 6,
                          renewal_time = 58, rebinding_time = 59, vendor_class = 60, client_id = 61,
                          server_name = 66, boot_file = 67, smtp_servers = 69, user_class = 77, fqdn = 81,
                          search_list = 119, end = 255;
-}
+inline constexpr uint8_t wins_of_bootp = 5, vendor_options = 43; // the latter holds options of its own
+
+// This device's own, which an administrator may configure in a server.
+inline constexpr uint8_t parameter_file = 144, idle_time_out = 145, buffer_packing = 146, write_mode = 147,
+                         gateway_disabled = 148, interlock = 149, tftp_server = 150, configuration_mode = 151,
+                         fqdn_switch = 153, slp_client_mode = 154;
+} // namespace dhcp_option
 
 class DhcpMessage {
 public:
@@ -42,7 +48,8 @@ public:
     uint32_t client = 0, offered = 0, server = 0, relay = 0; // addresses in network order
     uint8_t mac[6] = {};
     std::string boot_file, server_name;
-    std::map<uint8_t, std::vector<uint8_t>> options; // the last of each code
+    std::map<uint8_t, std::vector<uint8_t>>
+        options; // the last of each code, but for interlock: there they add up
 
     // Null for what is no reply. Options that run past the end are left out; `bad_option` then names the first.
     static std::optional<DhcpMessage> parse(std::span<const uint8_t> bytes);
@@ -50,6 +57,7 @@ public:
 
     int type() const; // 0 for a BOOTP reply
     bool has(uint8_t option) const { return options.count(option); }
+    void openVendorOptions();                                 // takes in what option 43 holds
     uint32_t address(uint8_t option, size_t index = 0) const; // 0 when there is none
     uint32_t number(uint8_t option, uint32_t otherwise = 0) const;
     std::string text(uint8_t option) const;

@@ -1,0 +1,30 @@
+#pragma once
+
+// What the reply of a DHCP or BOOTP server means for the settings, and what this device tells a DHCP server about itself.
+
+#include "datastore/tm.h"
+#include "net/ipconfig/dhcp_client.h"
+
+namespace vireo {
+
+enum class ReplyKind {
+    dhcp,
+    bootp,
+    parameters_only // the address is set by hand, and DHCP was only asked for the rest
+};
+
+// Opens a session of the method's source, stages what the reply holds and commits. False when the address was refused or
+// another session writes; other refused values are left out.
+bool saveReply(const DhcpMessage& reply, ReplyKind kind);
+
+// The options that go into every DISCOVER and REQUEST.
+void tcpDhcpSetOptions(DhcpWriter& message, const DhcpLease* lease);
+
+// Whether `offer` replaces the best one so far. An address other than the stored one is taken only from the third offer on.
+bool tcpDhcpCheckOffer(const DhcpMessage* best, const DhcpMessage& offer);
+
+// The user class, "Mfg=...;Typ=...;Mod=...;Ser=...;", from what the printer says of itself.
+std::string userClass(const std::string& type, const std::string& model, const std::string& serial);
+bool validateUserClassData(const std::string& user_class);
+
+} // namespace vireo
