@@ -18,6 +18,7 @@ public:
     Arena(const Arena&) = delete;
     void start(void* memory, size_t size); // aligned; at most 1 GiB
     bool started() const { return first_ != nullptr; }
+    void* memory() const { return start_; }
 
     void* allocate(size_t size); // null when there is no room
     void* allocateAligned(size_t alignment, size_t size);

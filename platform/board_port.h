@@ -61,7 +61,18 @@ int sysEEPROMInit(); // these boards have none: -1
 int sysEEPROMRead(int offset, void* buffer, int count);
 int sysEEPROMWrite(int offset, const void* buffer, int count);
 
-int sysGetStartType(); // 1: a cold start
-int sysBootBlockRev();
+int sysGetStartType();                   // 1: a cold start
+int sysBootBlockRev();                   // -1: there is none
+int sysPartitionSearch(int type, int n); // 0: these boards keep no table of partitions
+int rebootHookAdd(void (*routine)());    // takes none: the kernel restarts the card without asking
+
+// How the card was booted. This board always gives the same; the network's start-up fills in the rest.
+struct BootParameters {
+    char device[20] = "", host[20] = "", target[20] = "", user[20] = "";
+    char other[80] = "";
+    int unit = 0;
+};
+const char* bootStringToStruct(const char* text, BootParameters* parameters); // returns the end of the text
+void bootParamsErrorPrint(const char* text, const char* position);
 
 } // namespace vireo

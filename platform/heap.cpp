@@ -19,6 +19,10 @@ bool startHeap(size_t size) {
     return memory != nullptr;
 }
 
+void* heapStart() {
+    return arena.memory();
+}
+
 static Arena& heap() {
     if (!arena.started()) startHeap(kernel::card_memory_size);
     return arena;

@@ -35,6 +35,7 @@ const Arena& heapArena();
 // Start-up only: asks the kernel for the card's memory, and returns false when it refuses. The first allocation does so too,
 // with all there is.
 bool startHeap(size_t size);
+void* heapStart(); // null before it exists
 
 struct HeapFree {
     void operator()(void* block) const { vireo::free(block); }

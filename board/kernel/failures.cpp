@@ -9,6 +9,7 @@
 #include <cxxabi.h>
 #include <dlfcn.h>
 #include <execinfo.h>
+#include <semaphore.h>
 #include <ucontext.h>
 #include <unistd.h>
 #if __has_include(<backtrace.h>)
@@ -99,16 +100,50 @@ std::string symbolAt(const void* address) {
     return nameOf(reinterpret_cast<uintptr_t>(address));
 }
 
-std::string backtrace(int skip) {
-    void* frames[64];
-    const int count = ::backtrace(frames, 64);
+constexpr int most_frames = 64;
+
+static std::string describe(void* const* frames, int count) {
     std::string text;
-    for (int i = skip + 1; i < count; ++i) {
+    for (int i = 0; i < count; ++i) {
         char line[32];
-        std::snprintf(line, sizeof line, "%5d 0x%012zx <", i - skip - 1, reinterpret_cast<size_t>(frames[i]));
+        std::snprintf(line, sizeof line, "%5d 0x%012zx <", i, reinterpret_cast<size_t>(frames[i]));
         text += line + symbolAt(frames[i]) + ">\n";
     }
     return text;
+}
+
+std::string backtrace(int skip) {
+    void* frames[most_frames];
+    const int count = ::backtrace(frames, most_frames);
+    return describe(frames + skip + 1, count - skip - 1);
+}
+
+// Only a thread itself can walk its stack: a signal makes it do so where it waits.
+static struct {
+    void* frames[most_frames];
+    int count;
+    sem_t walked;
+} walk;
+
+static void walkOwnStack(int) {
+    KeepErrno keep;
+    walk.count = ::backtrace(walk.frames, most_frames);
+    sem_post(&walk.walked);
+}
+
+std::string backtraceOf(int id) {
+    const Thread* thread = id >= 0 && id < max_threads ? scheduler.threads[id] : nullptr;
+    if (!thread || thread->removed) return "";
+    if (thread == scheduler.running) return backtrace(1);
+    KeepErrno keep;
+    constexpr int walk_signal = SIGUSR2;
+    std::signal(walk_signal, walkOwnStack);
+    sem_init(&walk.walked, 0, 0);
+    if (pthread_kill(thread->host, walk_signal) != 0) return "";
+    while (sem_wait(&walk.walked) != 0) {
+    }
+    constexpr int of_the_signal = 2; // the handler, and the host's way into it
+    return describe(walk.frames + of_the_signal, walk.count - of_the_signal);
 }
 
 void setExceptionHook(ExceptionHook hook) {

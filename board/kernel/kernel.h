@@ -181,6 +181,7 @@ inline constexpr int exit_crashed = 70;
 
 // The calls that led to this point, one line each, by symbol where the program has one.
 std::string backtrace(int skip = 0);
+std::string backtraceOf(int thread); // empty when there is no such thread
 std::string symbolAt(const void* address);
 
 } // namespace kernel

@@ -1,0 +1,14 @@
+#pragma once
+
+// The shell on the card's console: looks at tasks and memory, and calls routines by name (platform/symbols.h).
+
+namespace vireo {
+
+void dbg_console();     // reads and carries out lines until "quit"
+int dbg_console_hook(); // the same, on the line of the kernel's debugger
+int ezt_cmd_ksh();      // the debugger's command for it
+
+// Carries out one line.
+void consoleCommand(char* line);
+
+} // namespace vireo
