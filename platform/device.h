@@ -70,7 +70,10 @@ int GenericIfaceDeviceInit(const char* name, int (*read)(void* buffer, int lengt
                            int (*write)(const void* buffer, int length),
                            int (*ioctl)(int command, intptr_t argument));
 
-// Start-up only: the driver behind all VxwDevices.
-int vxwInit();
+// The driver behind all VxwDevices.
+struct VxwDriver {
+    static VxwDeviceContext* mapFd(int descriptor); // null when it is not open
+};
+int vxwInit(); // start-up only
 
 } // namespace vireo

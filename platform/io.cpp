@@ -17,7 +17,8 @@ constexpr uint32_t report_out_of_range = 0x1A2000A4;
 constexpr int last_answerable = 499; // wait handles and their kin refuse higher ones
 
 struct OpenFile {
-    VxwDevice* device = nullptr; // null: the device went away
+    bool used = false;
+    VxwDevice* device = nullptr; // null: it went away
     VxwDeviceContext* context = nullptr;
     char name[32] = "";
 };
@@ -33,7 +34,7 @@ int fail(int error) {
 OpenFile* find(int descriptor) {
     if (descriptor >= most_descriptors) reportFatal(report_out_of_range, "descriptor out of range");
     if (descriptor >= 0 && descriptor < static_cast<int>(pCtxMgr.size()) &&
-        pCtxMgr[static_cast<size_t>(descriptor)].context)
+        pCtxMgr[static_cast<size_t>(descriptor)].used)
         return &pCtxMgr[static_cast<size_t>(descriptor)];
     errno = error_bad_descriptor;
     return nullptr;
@@ -51,7 +52,7 @@ int openWith(const char* path, auto opener) {
     const char* rest = nullptr;
     VxwDevice* device = vxwIfaceDevFind(path, &rest);
     if (!device) return fail(error_no_device);
-    const bool full = std::ranges::none_of(pCtxMgr, [](const OpenFile& file) { return !file.context; });
+    const bool full = std::ranges::none_of(pCtxMgr, [](const OpenFile& file) { return !file.used; });
     if (full) {
         printf("vxwIfaceOpen: out of free Contexts!\n");
         return fail(error_too_many_files);
@@ -93,6 +94,14 @@ bool vxwIfaceAddDevice(VxwDevice* device) {
     return true;
 }
 
+void vxwIfaceCloseAll(VxwDevice* device) {
+    for (OpenFile& file : pCtxMgr)
+        if (file.device == device) {
+            file.device = nullptr;
+            device->close(std::exchange(file.context, nullptr));
+        }
+}
+
 void vxwIfaceRemoveDevice(VxwDevice* device) {
     std::erase(pDeviceMgr, device);
     for (OpenFile& file : pCtxMgr)
@@ -100,18 +109,19 @@ void vxwIfaceRemoveDevice(VxwDevice* device) {
 }
 
 int attachDescriptor(VxwDevice* device, VxwDeviceContext* context, const char* name) {
-    const auto free = std::ranges::find_if(pCtxMgr, [](const OpenFile& file) { return !file.context; });
+    const auto free = std::ranges::find_if(pCtxMgr, [](const OpenFile& file) { return !file.used; });
     if (free == pCtxMgr.end()) {
         device->close(context);
         return fail(error_too_many_files);
     }
+    free->used = true;
     free->device = device;
     free->context = context;
     std::snprintf(free->name, sizeof free->name, "%s", name);
     return static_cast<int>(free - pCtxMgr.begin());
 }
 
-VxwDeviceContext* mapFd(int descriptor) {
+VxwDeviceContext* VxwDriver::mapFd(int descriptor) {
     const OpenFile* file = find(descriptor);
     return file && file->device ? file->context : nullptr;
 }
@@ -205,7 +215,7 @@ intptr_t iosFdValue(int descriptor) {
 int iosFdShow() {
     for (int descriptor = 0; descriptor < static_cast<int>(pCtxMgr.size()); ++descriptor) {
         const OpenFile& file = pCtxMgr[static_cast<size_t>(descriptor)];
-        if (!file.context) continue;
+        if (!file.used) continue;
         const auto mark = [=](int number, const char* text) {
             return ioGlobalStdGet(number) == descriptor ? text : "";
         };

@@ -12,7 +12,8 @@ inline constexpr int most_devices = 500, most_descriptors = 1000;
 VxwDevice* vxwIfaceDevFind(const char* path, const char** rest);
 VxwDevice* findDeviceNamed(const char* name); // exactly
 bool vxwIfaceAddDevice(VxwDevice* device);
-void vxwIfaceRemoveDevice(VxwDevice* device); // its open descriptors stay, and answer with an error
+void vxwIfaceRemoveDevice(VxwDevice* device); // descriptors that are open on it stay, and answer with an error
+void vxwIfaceCloseAll(VxwDevice* device);     // before its end: it takes back what it gave to open descriptors
 
 // Gives an open context the lowest free descriptor, or -1.
 int attachDescriptor(VxwDevice* device, VxwDeviceContext* context, const char* name);

@@ -111,6 +111,7 @@ int iosDevAdd(DeviceHeader* header, const char* name, int driver) {
 int iosDevDelete(DeviceHeader* header) {
     VxwIosDevice* device = VxwIosDevice::of(header);
     if (!device) return fail(error_no_device);
+    vxwIfaceCloseAll(device);
     delete device;
     return 0;
 }

@@ -178,6 +178,7 @@ int pipeDevDelete(const char* name, bool) {
         errno = error_no_device;
         return -1;
     }
+    vxwIfaceCloseAll(pipe);
     delete pipe;
     return 0;
 }

@@ -2,6 +2,7 @@
 // clock, so that waits of hours take no time and a run is the same every time. VIREO_CLOCK=real shows it as it is.
 
 #include "board/kernel/kernel.h"
+#include "tests/support/end_of_tests.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -12,5 +13,5 @@ int main(int count, char** arguments) {
     const char* clock = std::getenv("VIREO_CLOCK");
     kernel::start(
         {.clock = clock && !std::strcmp(clock, "real") ? kernel::Clock::real : kernel::Clock::jumping});
-    return RUN_ALL_TESTS();
+    endOfTests(RUN_ALL_TESTS());
 }

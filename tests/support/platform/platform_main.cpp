@@ -6,6 +6,7 @@
 #include "platform/io.h"
 #include "platform/task.h"
 #include "platform/watchdog.h"
+#include "tests/support/end_of_tests.h"
 
 #include <cstdlib>
 #include <cstring>
@@ -22,5 +23,5 @@ int main(int count, char** arguments) {
     vireo::taskLibInit();
     vireo::wdLibInit();
     vireo::taskPrioritySet(0, 200);
-    return RUN_ALL_TESTS();
+    endOfTests(RUN_ALL_TESTS());
 }
