@@ -1,0 +1,198 @@
+#include "board/printer/print_channel.h"
+
+#include "board/kernel/kernel.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace printer {
+
+using namespace backplane;
+
+namespace {
+
+constexpr uint32_t buffer_size = 0xFF00, buffers_lent = 2, largest_answer = 1024;
+constexpr size_t written_at_once = 256 * 1024;
+constexpr uint64_t second = 1'000'000'000, retry_after = second;
+constexpr uint64_t page_ends_after = 5 * second;
+
+} // namespace
+
+PrintChannel::Job::Job(PrintChannel& channel, uint32_t value)
+    : value(value), file(channel.folder_, channel.name_), language(channel) {}
+
+PrintChannel::PrintChannel(Link& link, Engine& engine, JobFolder& folder, uint16_t number, std::string name)
+    : link_(link), engine_(engine), folder_(folder), number_(number), name_(std::move(name)) {}
+
+void PrintChannel::lendBuffers() {
+    for (uint32_t i = 0; i < buffers_lent; i++)
+        lend(link_.memory().allocate(buffer_size));
+}
+
+void PrintChannel::lend(uint32_t address) {
+    iioPktHdrType request;
+    request.packet_class = read_request;
+    request.address = address;
+    request.buffer_size = buffer_size;
+    request.channel = number_;
+    link_.post(request, [this](const iioPktHdrType& answer) { filled_.push_back(answer); });
+}
+
+// ------------------------------------------------------------------------------------------------ printing
+
+uint64_t PrintChannel::service(uint64_t now) {
+    const uint64_t next = printFilled(now);
+    closeLoosePage(now);
+    if (!engine_.hold_acknowledgements)
+        for (const iioPktHdrType& status : std::exchange(unconfirmed_, {}))
+            link_.post(status, [](auto&) {});
+    return next || jobs_.empty() ? next : now + page_ends_after;
+}
+
+uint64_t PrintChannel::printFilled(uint64_t now) {
+    while (!filled_.empty()) {
+        if (engine_.hold_data || (engine_.condition.stopped() && !engine_.condition.has(Trouble::folder)))
+            return 0;
+        const uint64_t free_at = std::max(retry_at_, engine_.speed ? engine_.busy_until : 0);
+        if (now < free_at) return free_at;
+        const iioPktHdrType filled = filled_.front();
+        if (!std::exchange(front_printed_, true)) print(filled);
+        if (!finish(filled)) return retry_at_ = now + retry_after;
+        filled_.pop_front();
+        front_printed_ = false;
+        lend(filled.address);
+    }
+    return 0;
+}
+
+// A page from outside any job (the card's own error report) has no end mark.
+void PrintChannel::closeLoosePage(uint64_t now) {
+    Job* page = find(0);
+    if (page && now >= page->last_data + page_ends_after) close(*page, true);
+}
+
+PrintChannel::Job* PrintChannel::find(uint32_t value) {
+    for (auto& job : jobs_)
+        if (job->value == value) return job.get();
+    return nullptr;
+}
+
+PrintChannel::Job& PrintChannel::jobOf(uint32_t value) {
+    if (Job* job = find(value)) return *job;
+    return *jobs_.emplace_back(std::make_unique<Job>(*this, value));
+}
+
+void PrintChannel::print(const iioPktHdrType& filled) {
+    const uint8_t* data = link_.slot().memory(filled.address, filled.length);
+    if (!data || filled.length == 0 || filled.length > buffer_size) return;
+    Job& job = jobOf(filled.job);
+    job.last_data = kernel::nanoseconds();
+    answering_ = filled.job;
+    job.file.append(data, filled.length);
+    job.language.add({reinterpret_cast<const char*>(data), filled.length});
+    if (job.language.hasPages()) job.file.begin();
+    if (engine_.speed)
+        engine_.busy_until =
+            std::max(engine_.busy_until, job.last_data) + filled.length * second / engine_.speed;
+}
+
+bool PrintChannel::store(bool stored) {
+    engine_.condition.set(Trouble::folder, !stored);
+    return stored;
+}
+
+// Does what the card asks for after the data. False when the folder does not take the job now.
+bool PrintChannel::finish(const iioPktHdrType& filled) {
+    Job* job = find(filled.job);
+    switch (filled.action) {
+    case action_end_of_job:
+        if (job && !close(*job, filled.data_error != job_broken_off)) return false;
+        confirm(job_finished, filled.job);
+        return true;
+    case action_flush_2:
+        confirm(job_flushed, filled.job);
+        break;
+    case action_flush_3:
+        confirm(job_accepted, filled.job);
+        break;
+    }
+    const bool due = job && (filled.action == action_flush || job->file.waiting() >= written_at_once);
+    return !due || store(job->file.flush());
+}
+
+bool PrintChannel::close(Job& job, bool complete) {
+    if (!store(job.file.finish(complete))) return false;
+    engine_.pages_printed += uint32_t(job.language.pages());
+    report(job, complete);
+    std::erase_if(jobs_, [&](auto& each) { return each.get() == &job; });
+    return true;
+}
+
+void PrintChannel::report(const Job& job, bool complete) {
+    if (onFinished)
+        onFinished({job.file.number(), name_, job.file.begun() ? job.file.name(complete) : "", job.value,
+                    job.file.size(), complete});
+}
+
+void PrintChannel::confirm(uint8_t status, uint32_t job) {
+    iioPktHdrType header;
+    header.packet_class = write_request;
+    header.channel = number_;
+    header.action = status;
+    header.job = job;
+    unconfirmed_.push_back(header);
+}
+
+void PrintChannel::cardGone() {
+    filled_.clear();
+    front_printed_ = false;
+    unconfirmed_.clear();
+    for (auto& job : std::exchange(jobs_, {})) {
+        job->file.finish(false); // when that fails, the next start keeps it
+        report(*job, false);
+    }
+}
+
+// -------------------------------------------------------------------------------------------- back channel
+
+void PrintChannel::send(std::string_view data, uint32_t job) {
+    while (!data.empty()) {
+        const uint32_t length = uint32_t(std::min<size_t>(data.size(), largest_answer));
+        const uint32_t address = link_.memory().allocate(largest_answer);
+        link_.slot().printerWrite(address, data.data(), length);
+        iioPktHdrType header;
+        header.packet_class = write_request;
+        header.address = address;
+        header.length = length;
+        header.channel = number_;
+        header.job = job;
+        link_.post(header,
+                   [this, address](const iioPktHdrType&) { link_.memory().free(address, largest_answer); });
+        data.remove_prefix(length);
+    }
+}
+
+void PrintChannel::answer(std::string_view text) {
+    send(text, answering_);
+}
+
+void PrintChannel::conditionChanged() {
+    for (auto& job : jobs_) {
+        answering_ = job->value;
+        job->language.conditionChanged();
+    }
+}
+
+bool PrintChannel::printing() const {
+    return std::any_of(jobs_.begin(), jobs_.end(), [](auto& job) { return job->language.hasPages(); });
+}
+
+std::string PrintChannel::describe() const {
+    std::string text;
+    for (const auto& job : jobs_)
+        text += name_ + ": job " + std::to_string(job->value) + ", " + std::to_string(job->file.size()) +
+                " bytes, " + std::to_string(job->language.pages()) + " pages\n";
+    return text;
+}
+
+} // namespace printer

@@ -1,0 +1,94 @@
+#pragma once
+
+// One of the printer's inputs: lends the card buffers for print data, prints what comes, and sends back what the jobs
+// are told. The data of a job is stored in a file; a job of nothing but job language leaves none.
+
+#include "board/printer/job_files.h"
+#include "board/printer/job_language.h"
+#include "board/printer/link.h"
+
+#include <deque>
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace printer {
+
+// What all channels share
+struct Engine {
+    Condition condition;
+    uint32_t pages_printed = 0;
+    Settings settings;
+    uint32_t speed = 0;                 // bytes a second; 0: as fast as they come
+    bool hold_data = false;             // nothing is taken, as if the printer had stopped
+    bool hold_acknowledgements = false; // the end of a job is not confirmed
+    uint64_t busy_until = 0;            // nanoseconds: one print engine serves all channels
+};
+
+class PrintChannel final : JobLanguageHost {
+public:
+    PrintChannel(Link& link, Engine& engine, JobFolder& folder, uint16_t number, std::string name);
+
+    // Prints what can be printed now. Returns the time (in nanoseconds) when there is more to do; 0: when the card says.
+    uint64_t service(uint64_t now);
+
+    void lendBuffers();
+    void cardGone();                                // whatever is open was broken off
+    void conditionChanged();                        // jobs that asked are told
+    void send(std::string_view data, uint32_t job); // on the back channel
+
+    uint16_t number() const { return number_; }
+    const std::string& name() const { return name_; }
+    bool printing() const;        // there is a job with pages
+    std::string describe() const; // the open jobs, one line each
+
+    struct Finished { // for listings and tests
+        unsigned number;
+        std::string channel, file; // no file for a job without pages
+        uint32_t job;
+        uint64_t size;
+        bool complete;
+    };
+    std::function<void(const Finished&)> onFinished;
+
+private:
+    struct Job {
+        uint32_t value;
+        JobFile file;
+        JobLanguage language;
+        uint64_t last_data = 0;
+        Job(PrintChannel& channel, uint32_t value);
+    };
+
+    void lend(uint32_t address);
+    uint64_t printFilled(uint64_t now);
+    void closeLoosePage(uint64_t now);
+    void print(const iioPktHdrType& filled);
+    bool finish(const iioPktHdrType& filled);
+    void confirm(uint8_t status, uint32_t job);
+    bool close(Job& job, bool complete);
+    void report(const Job& job, bool complete);
+    Job* find(uint32_t value);
+    Job& jobOf(uint32_t value);
+    bool store(bool stored); // notes whether the folder took it
+
+    void answer(std::string_view text) override;
+    const Condition& condition() const override { return engine_.condition; }
+    unsigned pagesPrinted() const override { return engine_.pages_printed; }
+    void showReadyText(std::string text) override { engine_.condition.setReadyText(std::move(text)); }
+    Settings& settings() override { return engine_.settings; }
+
+    Link& link_;
+    Engine& engine_;
+    JobFolder& folder_;
+    uint16_t number_;
+    std::string name_;
+    std::deque<iioPktHdrType> filled_; // by the card, not printed yet
+    bool front_printed_ = false;       // the data of the first of them; what it asks for is still to do
+    std::vector<std::unique_ptr<Job>> jobs_;
+    std::vector<iioPktHdrType> unconfirmed_;
+    uint32_t answering_ = 0; // the job whose data is being read
+    uint64_t retry_at_ = 0;
+};
+
+} // namespace printer

@@ -1,0 +1,118 @@
+#pragma once
+
+// The printer at the other end of the backplane. It behaves like a printer that people know: it takes PJL, PCL and
+// PostScript, has a front panel, trays that run empty and a door that stands open, counts its pages, and can be asked
+// about all of it. Each job becomes a file in the folder of printed jobs.
+//
+// It runs as a thread of the card's kernel, but sees the card only through the slot. People and tests steer it with
+// lines such as "paper out" or "jobs"; "help" lists them. The same lines work on the socket STATE/printer.
+
+#include "board/kernel/kernel.h"
+#include "board/printer/management_channel.h"
+#include "board/printer/objects.h"
+#include "board/printer/print_channel.h"
+
+#include <deque>
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace printer {
+
+struct Options {
+    std::string printed_folder = "printed";
+    std::string state_folder; // "": nothing is kept
+    std::string device_id = "MFG:Acme;MDL:Model 9;CMD:PJL,PCL,POSTSCRIPT;CLS:PRINTER;DES:Acme Model 9;";
+    uint16_t protocol_level = 0x0130;
+    uint32_t printer_class = 1;
+    bool serve_socket = false; // STATE/printer
+};
+
+class Printer {
+public:
+    Printer(backplane::Slot& slot, Options options);
+
+    // Turns it on. The printer lives as long as the card.
+    void start();
+
+    // One steering command. The answer has whole lines; one that begins with "?" says what was wrong.
+    std::string command(std::string_view line);
+
+    // For tests: the jobs that ended, the oldest first.
+    const std::deque<PrintChannel::Finished>& finishedJobs() const { return finished_; }
+    ObjectTree& objects() { return objects_; }
+    PrintChannel* channel(std::string_view name);
+    Link& link() { return link_; }
+    bool introduced() const { return introduced_; } // the card knows the printer, and may print
+
+    // Asks the card something (class 2). The answer comes with what the card wrote into the data.
+    struct Question {
+        iioPktHdrType header;
+        std::string data;
+        std::function<void(const iioPktHdrType&, std::string_view data)> answered;
+    };
+    void ask(Question question); // one after the other
+
+private:
+    struct Command;
+    static const std::vector<Command> commands;
+
+    static void run(void* self);
+    uint64_t work(); // returns when to come back, in nanoseconds; 0: when called
+    void introduce();
+    void identify();
+    void askNext();
+    void tell(uint8_t code, uint8_t sub_operation, std::string data);
+    void mapChannels();
+    void addPrintChannels(std::string_view mapping);
+    void lendRegistrationPackets();
+    void registration(const iioPktHdrType& packet);
+    void tellCondition();
+    void refreshObjects();
+    void objectSet(const ObjectId& id);
+    void jobFinished(const PrintChannel::Finished& job);
+    void save();
+    void restore();
+    std::string statePath() const { return options_.state_folder + "/printer-memory"; }
+
+    std::string set(Trouble trouble, bool present);
+    std::string listCommands() const;
+    std::string describe() const;
+    std::string listJobs() const;
+    std::string listObjects(std::string_view below) const;
+    std::string change(Engine& engine);
+    std::string onChannel(std::string_view rest,
+                          const std::function<void(PrintChannel&, std::string_view)>& act);
+    std::string powerOff();
+
+    Options options_;
+    Link link_;
+    Engine engine_;
+    JobFolder folder_;
+    ObjectTree objects_;
+    ManagementChannel management_;
+    std::vector<std::unique_ptr<PrintChannel>> channels_;
+    std::deque<PrintChannel::Finished> finished_;
+    std::deque<Question> questions_;
+    bool asking_ = false, introduced_ = false;
+    uint32_t question_buffer_ = 0;
+    Condition told_; // what the card knows
+    std::string saved_;
+    bool asleep_ = false;
+    uint32_t awakenings_ = 0, pages_at_start_ = 0;
+    uint16_t management_size_ = 0;
+    int64_t started_at_ = 0; // seconds of the host's clock
+    kernel::Semaphore called_{0};
+    kernel::Semaphore lock_{kernel::Semaphore::unlocked_mutex}; // held while the printer works
+};
+
+inline constexpr char power_variable[] = "VIREO_PRINTER_POWER"; // "off": set for the next start of the process
+
+// "power off" starts the process anew, which then waits here, with everything else gone, until somebody sends "power on"
+// to the socket. Call it first of all; when the printer is on it returns at once.
+void waitForPower(const std::string& state_folder);
+
+// Serves the steering commands on the socket STATE/printer, from threads of the kernel.
+void serveSocket(Printer& printer, const std::string& state_folder);
+
+} // namespace printer

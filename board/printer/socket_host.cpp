@@ -1,0 +1,118 @@
+// The printer's steering commands on a Unix socket: one line in, the answer and a prompt out.
+
+#include "board/printer/printer.h"
+
+#include <cerrno>
+#include <cstdlib>
+#include <poll.h>
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+namespace printer {
+
+namespace {
+
+constexpr size_t longest_line = 4096;
+constexpr char prompt[] = "> ";
+
+int listenAt(const std::string& state_folder) {
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    const std::string path = state_folder + "/printer";
+    if (path.size() >= sizeof address.sun_path) return -1;
+    path.copy(address.sun_path, path.size());
+    int listener = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    ::unlink(path.c_str());
+    if (::bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0 &&
+        ::listen(listener, 8) == 0)
+        return listener;
+    ::close(listener);
+    return -1;
+}
+
+void sendText(int client, std::string_view text) {
+    while (!text.empty()) {
+        ssize_t count = ::send(client, text.data(), text.size(), MSG_NOSIGNAL | MSG_DONTWAIT);
+        if (count <= 0) return; // who does not read gets no answer
+        text.remove_prefix(size_t(count));
+    }
+}
+
+// Reads once and gives each whole line to `act`. False at the end of the connection.
+template<class Act>
+bool readLines(int client, std::string& waiting, Act act) {
+    char buffer[1024];
+    ssize_t count = ::read(client, buffer, sizeof buffer);
+    if (count <= 0) return false;
+    waiting.append(buffer, size_t(count));
+    for (size_t end; (end = waiting.find('\n')) != waiting.npos;) {
+        const std::string line = waiting.substr(0, end);
+        waiting.erase(0, end + 1);
+        act(line);
+    }
+    return waiting.size() < longest_line;
+}
+
+struct Service {
+    Printer* printer;
+    int descriptor;
+};
+
+void serveClient(void* argument) {
+    std::unique_ptr<Service> service(static_cast<Service*>(argument));
+    std::string waiting;
+    sendText(service->descriptor, prompt);
+    while (kernel::waitForHost(service->descriptor, POLLIN) &&
+           readLines(service->descriptor, waiting, [&](const std::string& line) {
+               sendText(service->descriptor, service->printer->command(line) + prompt);
+           })) {
+    }
+    ::close(service->descriptor);
+}
+
+bool startThread(const char* name, void (*entry)(void*), Service* service) {
+    int thread = kernel::createThread(
+        {.name = name, .level = kernel::lowest_level + 1, .entry = entry, .argument = service});
+    if (thread >= 0) kernel::releaseThread(thread);
+    return thread >= 0;
+}
+
+void acceptClients(void* argument) {
+    std::unique_ptr<Service> service(static_cast<Service*>(argument));
+    while (kernel::waitForHost(service->descriptor, POLLIN)) {
+        int client = ::accept4(service->descriptor, nullptr, nullptr, SOCK_CLOEXEC);
+        if (client >= 0 && !startThread("printer client", serveClient, new Service{service->printer, client}))
+            ::close(client);
+    }
+}
+
+} // namespace
+
+void serveSocket(Printer& printer, const std::string& state_folder) {
+    int listener = listenAt(state_folder);
+    if (listener >= 0) startThread("printer socket", acceptClients, new Service{&printer, listener});
+}
+
+// No kernel runs yet: this is the whole process, and may wait as it likes.
+void waitForPower(const std::string& state_folder) {
+    const char* power = std::getenv(power_variable);
+    if (!power || std::string_view(power) != "off") return;
+    int listener = listenAt(state_folder);
+    for (bool on = listener < 0; !on;) {
+        int client = ::accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
+        if (client < 0) continue;
+        std::string waiting;
+        sendText(client, prompt);
+        while (!on && readLines(client, waiting, [&](const std::string& line) {
+            on |= line.starts_with("power on");
+            sendText(client, on ? "on\n" : "? the printer is off; \"power on\" turns it on\n> ");
+        })) {
+        }
+        ::close(client);
+    }
+    ::close(listener);
+    ::unsetenv(power_variable);
+}
+
+} // namespace printer
