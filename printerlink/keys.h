@@ -1,0 +1,64 @@
+#pragma once
+
+// What the printer link keeps in the data store: what the printer is, what state it is in, and how the link does.
+
+#include "datastore/key.h"
+
+namespace vireo {
+
+inline constexpr Key key_printer_ports = 0x080B0000;
+inline constexpr Key key_backplane_type = 0x080B0001;
+inline constexpr uint32_t backplane_bsx = 3; // the type of this card's backplane
+
+inline constexpr Key key_link_state = 0x080B0003;
+enum LinkState : uint32_t {
+    link_down = 1,
+    link_waiting = 2,
+    link_identified = 3,
+    link_ready = 4,
+    link_error = 5
+};
+
+inline constexpr Key key_printer_error = 0x080B0004;
+inline constexpr Key key_status_length = 0x080B0005;
+inline constexpr Key key_status_changes = 0x080B0006;
+inline constexpr Key key_printer_not_ready = 0x080B0007; // the first status byte; others follow by index
+inline constexpr Key key_printer_needs_attention = 0x080B0008;
+
+inline constexpr Key key_status_text =
+    0x180B0016; // the front panel's text; then job name, job source, status text
+inline constexpr Key key_device_id = 0x180B001A;
+
+inline constexpr Key key_printer_class = 0x080B001C;
+inline constexpr Key key_protocol_level = 0x080B001D;
+inline constexpr Key key_identified = 0x080B0020, key_identified_too = 0x080B0060;
+inline constexpr Key key_capability_1 = 0x080B0021, key_capability_2 = 0x080B0022;
+
+// What the device ID says
+inline constexpr Key key_speaks_pjl = 0x080B0023;
+inline constexpr Key key_speaks_postscript = 0x080B0024;
+inline constexpr Key key_speaks_pcl = 0x080B005E;
+inline constexpr Key key_speaks_plotter_language = 0x080B0068;
+inline constexpr Key key_languages = 0x080B003D; // bits, only ever added
+inline constexpr Key key_printer_model = 0x180B002B;
+
+inline constexpr Key key_print_channels = 0x080B002C;
+inline constexpr Key key_resets_novell = 0x080B0037, key_resets_lanman = 0x080B0038,
+                     key_resets_tcpip = 0x080B0039, key_resets_local = 0x080B003A,
+                     key_resets_direct_mode = 0x080B003B;
+inline constexpr Key key_printer_language = 0x080B003C;
+inline constexpr Key key_menu_version = 0x080B005B;
+
+inline constexpr Key key_peripheral_name = 0x980B0025; // what an administrator called the printer
+inline constexpr Key key_current_name = 0x180B0027;    // what the printer calls itself
+inline constexpr Key key_peripheral_type_1 = 0x180B0028, key_peripheral_type_2 = 0x180B0029,
+                     key_peripheral_type_3 = 0x180B002A;
+inline constexpr Key key_phantom_end_of_job =
+    0x880B0040; // 1: the card confirms the end of jobs in the printer's place
+
+// Checksums of pages that some printers send on the back channel
+inline constexpr Key key_parse_checksums = 0x880B0061;
+inline constexpr Key key_checksum_channel = 0x080B005A; // 0: every channel
+inline constexpr Key key_page_checksum = 0x580B0062;
+
+} // namespace vireo

@@ -1,0 +1,131 @@
+#include "printerlink/printer_keys.h"
+
+#include "datastore/dm.h"
+#include "printerlink/keys.h"
+
+#include <cstring>
+#include <string_view>
+
+namespace vireo {
+
+namespace {
+
+constexpr uint32_t type_2 = 2, type_6 = 6; // backplanes of other products
+constexpr int status_text_size = 1024, name_size = 40, long_name_size = 128;
+constexpr size_t longest_name = 32;
+
+constexpr Key words[] = {
+    0x080B0002, 0x080B0004, 0x080B0005, 0x080B0006, 0x080B0008, 0x080B0009, 0x080B000A, 0x080B000B, 0x080B000C,
+    0x080B000D, 0x080B000E, 0x080B000F, 0x080B0010, 0x080B0011, 0x080B0012, 0x080B0013, 0x080B0014, 0x080B0015,
+    0x080B001B, 0x080B001C, 0x080B001D, 0x080B001E, 0x080B001F, 0x080B0020, 0x080B0021, 0x080B0022, 0x080B0023,
+    0x080B0024, 0x080B002C, 0x080B0037, 0x080B0038, 0x080B0039, 0x080B003A, 0x080B003B, 0x080B003C, 0x080B003D,
+    0x080B0041, 0x080B0043, 0x080B004D, 0x080B005A, 0x080B005B, 0x080B005C, 0x080B005E, 0x080B0060, 0x080B0068,
+};
+constexpr Key words_of_type_6[] = {0x080B0046, 0x080B0047, 0x080B0048, 0x080B004C, 0x080B0066, 0x080B0067};
+
+struct Text {
+    Key key;
+    int size;
+    DmValidateFunction validate = nullptr;
+};
+constexpr Text texts[] = {
+    {0x180B0016, status_text_size},     {0x180B0017, status_text_size},
+    {0x180B0018, status_text_size},     {0x180B0019, status_text_size},
+    {key_device_id, status_text_size},  {key_current_name, name_size, BpDataMgr::validateAtalkNameStringFunc},
+    {key_peripheral_type_1, name_size}, {key_peripheral_type_2, name_size},
+    {key_peripheral_type_3, name_size}, {key_printer_model, name_size},
+};
+constexpr Text texts_of_type_6[] = {
+    {0x180B0049, long_name_size}, {0x180B004A, long_name_size}, {0x180B004B, long_name_size}};
+
+void setOwnName(const char* name) {
+    dmSetString(key_peripheral_name, name);
+}
+
+// The name that an administrator gave stays; the printer hears of it.
+void setDefaultName(const char* name) {
+    const std::string current = dmGetText(key_peripheral_name);
+    if (current.empty())
+        setOwnName(name);
+    else
+        dmSetString(key_current_name, current.c_str());
+}
+
+struct Keyword {
+    std::string_view name;
+    void (*set)(const char* value);
+};
+constexpr Keyword keywords[] = {
+    {"PERIPHERALNAME", setOwnName},
+    {"DEFAULTPERIPHERALNAME", setDefaultName},
+    {"PERIPHERALTYPE", [](const char* value) { dmSetString(key_peripheral_type_1, value); }},
+    {"PERIPHERALTYPE2", [](const char* value) { dmSetString(key_peripheral_type_2, value); }},
+    {"PERIPHERALTYPE3", [](const char* value) { dmSetString(key_peripheral_type_3, value); }},
+};
+
+} // namespace
+
+BpDataMgr* BpDataMgrPtr;
+
+void BpDataMgr::Register(uint32_t backplane_type) const {
+    auto word = [this](Key key, uint32_t initial) { dmKeepUint32(key, initial, nullptr, ports_); };
+    auto text = [this](const Text& row) { dmKeepString(row.key, "", row.size, row.validate, ports_); };
+    word(key_printer_ports, uint32_t(ports_));
+    word(key_backplane_type, backplane_type);
+    word(key_link_state, link_waiting);
+    word(key_printer_not_ready, 1);
+    for (Key key : words)
+        word(key, 0);
+    for (const Text& row : texts)
+        text(row);
+    if (backplane_type == type_2 || backplane_type == type_6) word(0x080B0042, 0);
+    if (backplane_type != type_6) return;
+    word(0x080B0045, 1);
+    for (Key key : words_of_type_6)
+        word(key, 0);
+    for (const Text& row : texts_of_type_6)
+        text(row);
+}
+
+void createIdentifiedPrinterKeys() {
+    if (dmCheckPersKey(key_peripheral_name) == 0)
+        dmKeepString(key_peripheral_name, "", name_size, BpDataMgr::validateAtalkNameStringFunc);
+    for (Key key : {key_phantom_end_of_job, key_parse_checksums})
+        if (dmCheckPersKey(key) == 0) dmKeepUint32(key, 0, BpDataMgr::validateBinUint32Func);
+}
+
+int BpDataMgr::validateBinUint32Func(Key, const void* value) {
+    uint32_t word;
+    std::memcpy(&word, value, sizeof word);
+    if (word <= 1) return 0;
+    errno = error_dm_refused;
+    return -1;
+}
+
+int BpDataMgr::validateAtalkNameStringFunc(Key, const void* value) {
+    const std::string_view name = static_cast<const char*>(value);
+    const bool blank = !name.empty() && name.find_first_not_of(' ') == name.npos;
+    if (name.size() <= longest_name && !blank && name.find_first_of("*:=@\xC5\r\n") == name.npos) return 0;
+    errno = error_dm_no_validator;
+    return -1;
+}
+
+// The printer may shorten a keyword: the first that begins like it is meant.
+bool setPrinterConfiguration(const char* keyword, const char* value) {
+    const std::string_view given = keyword;
+    for (const Keyword& row : keywords)
+        if (!given.empty() && row.name.starts_with(given)) {
+            row.set(value);
+            return true;
+        }
+    return false;
+}
+
+void bpGetPeriphFormatValues(int port, uint32_t* languages, uint32_t* pjl, uint32_t* postscript) {
+    const bool known = BpDataMgrPtr && port >= 0 && port < BpDataMgrPtr->ports();
+    *languages = known ? dmGetUint32D(key_languages, 0, port) : 0;
+    *pjl = known ? dmGetUint32D(key_speaks_pjl, 0, port) : 0;
+    *postscript = known ? dmGetUint32D(key_speaks_postscript, 0, port) : 0;
+}
+
+} // namespace vireo
