@@ -13,11 +13,10 @@ namespace {
 
 constexpr int32_t nanoseconds_per_second = 1'000'000'000;
 
-// What the time was at a tick.
+// What the time was at a tick. It counts from the start of the card until somebody knows better.
 struct {
     uint64_t ticks = 0;
     timespec time = {0, 0};
-    bool set = false;
 } _clockRealtime;
 
 int32_t tickLength() {
@@ -31,11 +30,6 @@ int fail(int error) {
 
 } // namespace
 
-int clockLibInit() {
-    if (!_clockRealtime.set) _clockRealtime = {tick64Get(), {0, 0}, true};
-    return 0;
-}
-
 int clock_getres(int clock, timespec* resolution) {
     if (clock != clock_realtime) return fail(error_invalid);
     if (resolution) *resolution = {0, tickLength()};
@@ -45,7 +39,6 @@ int clock_getres(int clock, timespec* resolution) {
 int clock_gettime(int clock, timespec* time) {
     if (clock != clock_realtime) return fail(error_invalid);
     if (!time) return fail(error_fault);
-    clockLibInit();
     const uint64_t passed = tick64Get() - _clockRealtime.ticks, rate = static_cast<uint64_t>(sysClkRateGet());
     *time = _clockRealtime.time;
     time->tv_sec += static_cast<int64_t>(passed / rate);
@@ -60,14 +53,14 @@ int clock_gettime(int clock, timespec* time) {
 int clock_settime(int clock, const timespec* time) {
     if (clock != clock_realtime || !time || time->tv_nsec < 0 || time->tv_nsec >= nanoseconds_per_second)
         return fail(error_invalid);
-    _clockRealtime = {tick64Get(), *time, true};
+    _clockRealtime = {tick64Get(), *time};
     return 0;
 }
 
 int clock_show(int clock) {
     timespec now;
     if (clock_gettime(clock, &now) != 0) return -1;
-    const auto& [ticks, time, set] = _clockRealtime;
+    const auto& [ticks, time] = _clockRealtime;
     printf("  seconds    nanosecs  freq (hz)  resolution\n");
     printf("---------- ----------- ---------- ----------\n");
     printf(" %8.8ld   %9.9ld   %8.8d   %8.8d\n", static_cast<long>(now.tv_sec), static_cast<long>(now.tv_nsec),

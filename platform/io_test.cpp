@@ -226,8 +226,7 @@ TEST(Drivers, InTheOlderStyleStandBehindDescriptorsToo) {
     const int opened = open("/old/x", 0), made = iosFdNew(&header, "/old", 88);
     EXPECT_EQ(read(opened, nullptr, 0), 77);
     EXPECT_EQ(iosFdValue(made), 88);
-    taskSpawn(
-        "waker", 250, 0, 0, +[] { selWakeup(waiting); });
+    taskSpawn("waker", 250, 0, 0, [] { selWakeup(waiting); });
     fd_set set = setOf({made});
     EXPECT_EQ(select(made + 1, &set, nullptr, nullptr, nullptr), 1);
     EXPECT_FALSE(selWakeup(waiting)) << "nobody waits any more";

@@ -16,8 +16,8 @@ namespace vireo {
 struct Semaphore {
     enum Kind { none, binary, mutex, counting } kind = none;
     int options = 0;
-    kernel::Semaphore* native = nullptr; // null: terminated
-    TaskId holder = -1;                  // of a mutex
+    kernel::Semaphore* native = nullptr;
+    TaskId holder = -1; // of a mutex
     int times_held = 0;
     int takers = 0; // tasks inside `semTake`
     uint32_t serial = 0;
@@ -79,9 +79,13 @@ void letGoAll(const Semaphore& semaphore) {
         semaphore.native->signal();
 }
 
+int invalid() {
+    errno = error_semaphore_invalid;
+    return -1;
+}
+
 int refuseTake(const Semaphore* semaphore, int result) {
     const Task& self = currentTask();
-    errno = error_semaphore_invalid;
     if (!semaphore)
         printf("semTake: ERROR (vslSemPtr = NULL). taskIdSelf(0x%x), tcb->tid(%d), tidself(%d)\n",
                static_cast<unsigned>(self.id), self.thread, kernel::self());
@@ -90,8 +94,7 @@ int refuseTake(const Semaphore* semaphore, int result) {
                "result(%d))\n",
                static_cast<unsigned>(self.id), static_cast<unsigned>(self.id), self.thread, kernel::self(),
                static_cast<const void*>(semaphore), result);
-    errno = error_semaphore_invalid;
-    return -1;
+    return invalid();
 }
 
 int refuseGive(const Semaphore* semaphore) {
@@ -116,7 +119,7 @@ Semaphore* semCCreate(int options, int count) {
 }
 
 int semTake(Semaphore* semaphore, int ticks) {
-    if (!exists(semaphore) || !semaphore->native) return refuseTake(semaphore, -1);
+    if (!exists(semaphore)) return refuseTake(semaphore, -1);
     if (kernel::inInterrupt()) // there is no task that could hold or wait
         return semaphore->kind != Semaphore::mutex && eztSemTake(semaphore->native, 0) == 0 ? 0 : -1;
 
@@ -153,7 +156,7 @@ int semGive(Semaphore* semaphore) {
                static_cast<unsigned>(self.id), self.thread, kernel::self());
         return 0;
     }
-    if (!exists(semaphore) || !semaphore->native) return refuseGive(semaphore);
+    if (!exists(semaphore)) return refuseGive(semaphore);
     if (semaphore->kind != Semaphore::mutex) {
         signal(*semaphore);
         return 0;
@@ -167,28 +170,20 @@ int semGive(Semaphore* semaphore) {
 }
 
 int semFlush(Semaphore* semaphore) {
-    if (!exists(semaphore) || !semaphore->native) return refuseGive(semaphore);
+    if (!exists(semaphore)) return invalid();
     if (semaphore->kind != Semaphore::mutex) letGoAll(*semaphore);
     return 0;
 }
 
-int semTerminate(Semaphore* semaphore) {
-    if (!exists(semaphore)) return refuseGive(semaphore);
-    if (!semaphore->native) return 0;
+int semDelete(Semaphore* semaphore) {
+    if (!exists(semaphore)) return invalid();
+    TaskLock lock; // those who wait run when it is gone, and see that
     if (semaphore->takers > 0)
         forEachTask([=](Task& task) {
             if (task.pending == semaphore) task.pending = nullptr;
         });
     if (Task* holder = semaphore->holder == -1 ? nullptr : findTask(semaphore->holder)) --holder->mutexes_held;
-    kernel::Semaphore* native = std::exchange(semaphore->native, nullptr);
-    eztSemDestroy(native);
-    return 0;
-}
-
-int semDelete(Semaphore* semaphore) {
-    if (!exists(semaphore)) return refuseGive(semaphore);
-    TaskLock lock;
-    semTerminate(semaphore);
+    eztSemDestroy(semaphore->native);
     semaphore->kind = Semaphore::none;
     semaphore->next_free = freed;
     freed = semaphore;
@@ -204,7 +199,7 @@ void forgetTask(Task& task) {
     }
     if (task.mutexes_held == 0) return;
     for (int i = 0; i < never_used; ++i)
-        if (exists(&pSemTbl[i]) && pSemTbl[i].native && pSemTbl[i].holder == task.id) release(pSemTbl[i]);
+        if (exists(&pSemTbl[i]) && pSemTbl[i].holder == task.id) release(pSemTbl[i]);
     task.mutexes_held = 0;
 }
 
@@ -220,9 +215,9 @@ static const char* holderName(const Semaphore& semaphore, const char* nobody) {
 }
 
 int semShow(Semaphore* semaphore, int level) {
-    if (!exists(semaphore)) return refuseGive(semaphore);
+    if (!exists(semaphore)) return invalid();
     const int indent = 0, options = semaphore->options, kind = semaphore->kind;
-    const int value = semaphore->native ? semaphore->native->count() : 0;
+    const int value = semaphore->native->count();
     printf("%*ssemaphore %p\n", indent, "", static_cast<void*>(semaphore));
     printf("%*soptions 0x%x (%d)\n", indent, "", static_cast<unsigned>(options), options);
     printf("%*ssemType 0x%x (%d)\n", indent, "", static_cast<unsigned>(kind), kind);
@@ -233,7 +228,7 @@ int semShow(Semaphore* semaphore, int level) {
     printf("%*smutexCount 0x%x (%d)\n", indent, "", static_cast<unsigned>(semaphore->times_held),
            semaphore->times_held);
     printf("%*ssemValue 0x%x (%d)\n", indent, "", static_cast<unsigned>(value), value);
-    if (level != 0 && semaphore->native) eztSemShow(semaphore->native);
+    if (level != 0) eztSemShow(semaphore->native);
     return 0;
 }
 

@@ -43,6 +43,18 @@ TaskId taskSpawn(const char* name, int priority, int options, int stack_size, Re
     return taskSpawnBody(name, priority, options, stack_size, std::make_unique<Call>(entry, arguments...));
 }
 
+// The same for anything that can be called; what it carries lives as long as the task.
+template<class Callable>
+requires std::is_class_v<Callable> TaskId taskSpawn(const char* name, int priority, int options, int stack_size,
+                                                    Callable body) {
+    struct Call final : TaskBody {
+        Callable body;
+        explicit Call(Callable&& b) : body(std::move(b)) {}
+        void run() override { body(); }
+    };
+    return taskSpawnBody(name, priority, options, stack_size, std::make_unique<Call>(std::move(body)));
+}
+
 TaskId taskIdSelf();
 TaskId taskGetIdCurrent();
 const char* taskName(TaskId id);       // null when there is no such task

@@ -96,8 +96,8 @@ void i() {
         printf("%.10s %08x %08x %05d %05d %.8s %.8s %08x %08x %08x %08x %08x %05d\n",
                column(task.name, 10).c_str(), word(entry), static_cast<unsigned>(task.id), task.thread,
                task.priority, column(info.state, 8).c_str(), column(info.waits_for ? "SEM" : "", 8).c_str(),
-               word(info.waits_for), 0u, word(info.stack_base), word(info.stack_pointer),
-               static_cast<unsigned>(error), error);
+               word(info.waits_for), word(info.program_counter), word(info.stack_base),
+               word(info.stack_pointer), static_cast<unsigned>(error), error);
     });
     const Task& self = currentTask();
     printf("Current TID address(0x%x), Current TID(0x%x)\n", static_cast<unsigned>(self.id),

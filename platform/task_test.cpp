@@ -55,19 +55,17 @@ TEST_F(TaskTest, TheTaskLockNestsAndIsLetGoWhileItsHolderWaits) {
 TEST_F(TaskTest, DeletionWaitsForTheEndOfASafeStretch) {
     static Semaphore* leave = semBCreate(0, 0);
     static TaskId safe;
-    safe = taskSpawn(
-        "safe", higher, 0, 0, +[] {
-            taskSafe();
-            semTake(leave, wait_forever);
-            note('s');
-            taskUnsafe();
-            note('!');
-        });
-    taskSpawn(
-        "deleter", higher, 0, 0, +[] {
-            EXPECT_EQ(taskDelete(safe), 0);
-            note('d');
-        });
+    safe = taskSpawn("safe", higher, 0, 0, [] {
+        taskSafe();
+        semTake(leave, wait_forever);
+        note('s');
+        taskUnsafe();
+        note('!');
+    });
+    taskSpawn("deleter", higher, 0, 0, [] {
+        EXPECT_EQ(taskDelete(safe), 0);
+        note('d');
+    });
     EXPECT_EQ(taskIdVerify(safe), 0);
     semGive(leave);
     EXPECT_EQ(order, "sd");
@@ -94,8 +92,7 @@ TEST_F(TaskTest, HooksRunInOrderAndTheOtherWayRoundAtTheEnd) {
 TEST_F(TaskTest, ManyCanEndAtOnceAndTheirPlacesAreUsedAgain) {
     for (int round = 0; round < 20; ++round) {
         int spawned = 0;
-        while (taskSpawn(
-                   "one of many", higher, 0, 0, +[] { taskDelay(1); }) != -1)
+        while (taskSpawn("one of many", higher, 0, 0, [] { taskDelay(1); }) != -1)
             ++spawned;
         EXPECT_GT(spawned, 300);
         taskDelay(2);
@@ -106,12 +103,11 @@ TEST_F(TaskTest, ManyCanEndAtOnceAndTheirPlacesAreUsedAgain) {
 TEST_F(TaskTest, EachHasAnErrnoAndStandardDescriptorsOfItsOwn) {
     errno = 7;
     static Semaphore* done = semBCreate(0, 0);
-    const TaskId other = taskSpawn(
-        "other", higher, 0, 0, +[] {
-            errno = 8;
-            semTake(done, wait_forever);
-            note(errno == 9 && ioTaskStdGet(0, 1) == 5 ? 'y' : 'n');
-        });
+    const TaskId other = taskSpawn("other", higher, 0, 0, [] {
+        errno = 8;
+        semTake(done, wait_forever);
+        note(errno == 9 && ioTaskStdGet(0, 1) == 5 ? 'y' : 'n');
+    });
     EXPECT_EQ(errno, 7);
     EXPECT_EQ(errnoOfTaskGet(other), 8);
     errnoOfTaskSet(other, 9);

@@ -106,9 +106,4 @@ int wdDelete(Watchdog* timer) {
     return result;
 }
 
-int wdShow() {
-    printf("wdShow is currently disabled.\nlibvcl wdLib.c\n");
-    return 0;
-}
-
 } // namespace vireo

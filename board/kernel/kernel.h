@@ -98,6 +98,7 @@ struct ThreadInfo {
     const char* state; // "READY", "PEND", "DELAY", "SUSPEND" or "OUTSIDE"
     const void* waits_for;
     void (*entry)(void*);
+    uintptr_t program_counter;           // where it entered the kernel's scheduler
     uintptr_t stack_base, stack_pointer; // the base is the high end
     size_t stack_size, stack_used_most;
     int* error_number; // the thread's `errno`

@@ -114,6 +114,7 @@ void Scheduler::dispatch() {
     next->state = Thread::State::running;
     running = next;
     if (next != self) {
+        self->program_counter = reinterpret_cast<uintptr_t>(__builtin_return_address(0));
         self->stack_pointer = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
         passBaton(next, Baton::run);
         awaitBaton(self);

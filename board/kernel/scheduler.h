@@ -41,7 +41,7 @@ struct Thread {
     int error_number = 0; // its `errno` while it does not run
     jmp_buf end;
     bool removed = false;
-    uintptr_t stack_pointer = 0;
+    uintptr_t program_counter = 0, stack_pointer = 0;
 };
 
 // Puts `errno` back: host calls on the way must not disturb the task's own.

@@ -309,6 +309,7 @@ bool threadInfo(int id, ThreadInfo& info) {
         pthread_attr_destroy(&attributes);
     }
     info.stack_base = reinterpret_cast<uintptr_t>(low) + info.stack_size;
+    info.program_counter = thread->program_counter;
     info.stack_pointer = thread == scheduler.running ? reinterpret_cast<uintptr_t>(__builtin_frame_address(0))
                                                      : thread->stack_pointer;
     info.stack_used_most = stackUsedMost(reinterpret_cast<uintptr_t>(low), info.stack_size);
