@@ -39,6 +39,10 @@ uint32_t interfaceIndex(const char* name);      // 0 when there is none
 bool interfaceName(uint32_t index, char* name); // `interface_name_size` bytes
 int interfaceAddFlags(const char* name, uint32_t flags);
 int interfaceSetFlags(const char* name, uint32_t flags); // end_up counts: without it nothing is sent or taken
+int interfaceReadAddress(const char* name);              // asks the driver for its station address again
+
+// For drivers: whether frames get through. When they do again, the stack tells its neighbours and routers that it is back.
+void interfaceLinkChanged(EndObject* device, bool up);
 
 // ------------------------------------------------------------------------------------------------------------ IPv4
 

@@ -3,6 +3,8 @@
 // The one lock of the network: the stack, the drivers, the socket calls and the legacy protocols work under it. The task that
 // holds it may take it again.
 
+#include "board/kernel/kernel.h"
+
 namespace vireo {
 
 // 0 when this call took the lock, 1 when the task held it already. The result goes to `VIREO_splx`, which lets go only
@@ -21,6 +23,19 @@ public:
 
 private:
     int level_;
+};
+
+// Where tasks wait for something that happens under the network lock. They wake now and then for nothing, so look again after
+// each wait.
+class WaitPoint {
+public:
+    // With the lock held; it is let go for as long as this waits. False when the time ran out.
+    bool wait(int ticks = kernel::forever);
+    void wake(); // all of them
+
+private:
+    kernel::Semaphore semaphore_{0};
+    int waiting_ = 0;
 };
 
 } // namespace vireo

@@ -10,4 +10,6 @@ inline constexpr int network_jobs = 85;
 // May come from an interrupt handler. 0, or -1 when that many jobs are waiting.
 int netJobAdd(void (*routine)(void*), void* argument);
 
+int netTaskStart(); // start-up only: 0 or -1
+
 } // namespace vireo

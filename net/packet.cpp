@@ -29,8 +29,8 @@ Cluster* createCluster(int size) {
 }
 
 int headroom(const Packet* buffer) {
-    const bool alone = buffer->cluster && buffer->cluster->users == 1;
-    return alone ? int(buffer->data - buffer->cluster->memory) : 0;
+    const Cluster* cluster = buffer->cluster;
+    return cluster && cluster->memory && cluster->users == 1 ? int(buffer->data - cluster->memory) : 0;
 }
 
 // Calls `visit(bytes, length)` for each piece of a range until it ends. Returns how many bytes it showed.

@@ -15,7 +15,7 @@ struct EndObject;
 class ClusterPool;
 
 struct Cluster {
-    uint8_t* memory = nullptr;
+    uint8_t* memory = nullptr; // null when it is somebody else's, which nothing may be put in front of
     int size = 0;
     int users = 1;                       // buffers that show a part of it, and its first holder
     void (*release)(Cluster*) = nullptr; // called when the last user is gone

@@ -1,0 +1,175 @@
+#include "net/stack_lwip.h"
+
+#include "board/kernel/kernel.h"
+#include "kits/netstack/stack.h"
+#include "net/stack.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "lwip/timeouts.h"
+
+namespace vireo {
+namespace {
+
+constexpr int ms_per_tick = 1000 / kernel::ticks_per_second;
+
+uint32_t milliseconds() {
+    return uint32_t(kernel::nanoseconds() / 1'000'000);
+}
+
+void everySecond(void*) {
+    ipv6Tick();
+    sys_timeout(1000, everySecond, nullptr);
+}
+
+} // namespace
+
+void stackStart() {
+    StackLock lock;
+    netstack::start(milliseconds);
+    addLoopback();
+    startJudging();
+    watchIpv6();
+    sys_timeout(1000, everySecond, nullptr);
+}
+
+int stackRun() {
+    StackLock lock;
+    return int(netstack::run()) / ms_per_tick + 1;
+}
+
+int systemError(err_t error) {
+    switch (error) {
+    case ERR_OK:
+        return 0;
+    case ERR_MEM:
+    case ERR_BUF:
+        return error_no_buffers;
+    case ERR_TIMEOUT:
+        return error_timed_out;
+    case ERR_RTE:
+        return error_no_route;
+    case ERR_INPROGRESS:
+        return error_in_progress;
+    case ERR_WOULDBLOCK:
+        return error_would_block;
+    case ERR_USE:
+        return error_address_in_use;
+    case ERR_ALREADY:
+        return error_already;
+    case ERR_ISCONN:
+        return error_connected;
+    case ERR_CONN:
+    case ERR_CLSD:
+        return error_not_connected;
+    case ERR_ABRT:
+        return error_connection_aborted;
+    case ERR_RST:
+        return error_connection_reset;
+    default:
+        return error_invalid;
+    }
+}
+
+// ---------------------------------------------------------------------------------------------- packets and buffers
+
+Packet* packetOfBuffer(pbuf* buffer) {
+    struct Holder final : Cluster {
+        pbuf* held;
+    };
+    auto* holder = new (std::nothrow) Holder;
+    if (!holder) {
+        pbuf_free(buffer);
+        return nullptr;
+    }
+    holder->held = buffer;
+    holder->release = [](Cluster* cluster) {
+        auto* unused = static_cast<Holder*>(cluster);
+        pbuf_free(unused->held);
+        delete unused;
+    };
+    Packet* first = nullptr;
+    Packet** end = &first;
+    holder->users = 1; // ours, until the packet is whole
+    for (pbuf* piece = buffer; piece; piece = piece->next) {
+        auto* packet = new (std::nothrow) Packet;
+        if (!packet) break;
+        packet->data = static_cast<uint8_t*>(piece->payload);
+        packet->length = piece->len;
+        packet->cluster = holder;
+        ++holder->users;
+        *end = packet;
+        end = &packet->next;
+    }
+    const bool whole = packetLength(first) == buffer->tot_len;
+    ClusterPool::free(holder);
+    if (whole) return first;
+    m_freem(first);
+    return nullptr;
+}
+
+pbuf* bufferOfPacket(Packet* packet) {
+    const int length = packetLength(packet);
+    pbuf* buffer = length <= 0xFFFF ? pbuf_alloc(PBUF_LINK, uint16_t(length), PBUF_RAM) : nullptr;
+    if (buffer) packetCopyOut(packet, 0, buffer->payload, length);
+    m_freem(packet);
+    return buffer;
+}
+
+PacketView::PacketView(pbuf* buffer) {
+    packets_.reserve(pbuf_clen(buffer));
+    for (; buffer; buffer = buffer->next) {
+        Packet packet;
+        packet.data = static_cast<uint8_t*>(buffer->payload);
+        packet.length = buffer->len;
+        packets_.push_back(packet);
+    }
+    for (size_t i = 1; i < packets_.size(); ++i)
+        packets_[i - 1].next = &packets_[i];
+}
+
+// -------------------------------------------------------------------------------------------------------- addresses
+
+sockaddr_in ipv4SocketAddress(const ip_addr_t& address, uint16_t port) {
+    return ipv4Address(IP_IS_V4_VAL(address) ? ip_2_ip4(&address)->addr : any_ipv4, port);
+}
+
+sockaddr_in6 ipv6SocketAddress(const ip_addr_t& address, uint16_t port) {
+    sockaddr_in6 result;
+    result.sin6_port = swap16(port);
+    if (IP_IS_V4_VAL(address)) {
+        if (ip4_addr_isany_val(*ip_2_ip4(&address))) return result;
+        result.sin6_addr[10] = result.sin6_addr[11] = 0xFF;
+        std::memcpy(result.sin6_addr + 12, &ip_2_ip4(&address)->addr, 4);
+    } else {
+        std::memcpy(result.sin6_addr, ip_2_ip6(&address)->addr, 16);
+        result.sin6_scope_id = ip6_addr_zone(ip_2_ip6(&address));
+    }
+    return result;
+}
+
+ip_addr_t ipv4OfWord(uint32_t address) {
+    ip_addr_t result{};
+    ip_addr_set_ip4_u32_val(result, address);
+    return result;
+}
+
+ip_addr_t ipv6OfBytes(const uint8_t* address, uint32_t scope) {
+    constexpr uint8_t mapped[12] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
+    if (!std::memcmp(address, mapped, sizeof mapped)) return ipv4OfWord(loadLittle32(address + sizeof mapped));
+    ip_addr_t result{};
+    IP_SET_TYPE_VAL(result, IPADDR_TYPE_V6);
+    ip6_addr_t* inner = ip_2_ip6(&result);
+    std::memcpy(inner->addr, address, sizeof inner->addr);
+    if (ip6_addr_has_scope(inner, IP6_UNKNOWN)) {
+        // There is only one Ethernet port: a link-local address without an interface means that one.
+        for (const auto& interface : interfaces()) {
+            if (scope == 0 && interface->device) scope = netif_get_index(interface->stack);
+        }
+        ip6_addr_set_zone(inner, uint8_t(scope));
+    }
+    return result;
+}
+
+} // namespace vireo
