@@ -4,6 +4,7 @@
 #include "net/receive_checksum.h"
 #include "net/stack_events.h"
 #include "net/stack_lwip.h"
+#include "net/stack_start.h"
 
 #include "kits/netstack/stack.h"
 #include "platform/bytes.h"
@@ -80,7 +81,7 @@ bool segmentSound(Packet* packet, int header_length, int protocol, int segment_l
     return sum == 0;
 }
 
-netstack::Verdict judgeIpv4(pbuf* buffer, netif* input) {
+netstack::Verdict judgeIpv4(pbuf* buffer) {
     const auto* header = static_cast<const ip_hdr*>(buffer->payload);
     const int header_length = IPH_HL_BYTES(header);
     const int protocol = IPH_PROTO(header);
@@ -100,7 +101,8 @@ netstack::Verdict judgeIpv4(pbuf* buffer, netif* input) {
         }
         if (protocol == IP_PROTO_TCP && !admitSegment(buffer, header_length)) return netstack::Verdict::drop;
     }
-    return rawSocketsTake(buffer, input) ? netstack::Verdict::copied : netstack::Verdict::pass;
+    return rawSocketsTake(buffer, protocol, header_length) ? netstack::Verdict::copied
+                                                           : netstack::Verdict::pass;
 }
 
 // What stands behind the extension headers, which lwIP has checked.
@@ -122,11 +124,12 @@ netstack::Verdict judgeIpv6(pbuf* buffer, netif* input) {
     if (protocol == IP6_NEXTH_ICMP6 && !admitAdvertisement(buffer, header_length, input))
         return netstack::Verdict::drop;
     if (protocol == IP6_NEXTH_TCP && !admitSegment(buffer, header_length)) return netstack::Verdict::drop;
-    return rawSocketsTake(buffer, input) ? netstack::Verdict::copied : netstack::Verdict::pass;
+    return rawSocketsTake(buffer, protocol, header_length) ? netstack::Verdict::copied
+                                                           : netstack::Verdict::pass;
 }
 
 netstack::Verdict judge(pbuf* buffer, netif* input) {
-    return IPH_V(static_cast<const ip_hdr*>(buffer->payload)) == 4 ? judgeIpv4(buffer, input)
+    return IPH_V(static_cast<const ip_hdr*>(buffer->payload)) == 4 ? judgeIpv4(buffer)
                                                                    : judgeIpv6(buffer, input);
 }
 
@@ -158,7 +161,7 @@ void ipICMPArpPing(Packet* packet, int header_length, const uint8_t* station) {
 bool receiveIpv4(void* argument, int, Packet* packet, const LinkHeader& header) {
     if (!ip4StatusZt) return false;
     auto& interface = *static_cast<Interface*>(argument);
-    NetworkLock lock; // what the card answers itself is delivered by the network task
+    NetworkLock lock;
     packet = packetPullup(packet, std::min(packetLength(packet), header.data_offset + 60));
     if (!packet) return true;
     const uint8_t* frame = packet->data;

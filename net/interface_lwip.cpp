@@ -36,7 +36,7 @@ err_t mldFilter(netif* stack, const ip6_addr_t* group, netif_mac_filter_action a
 
 void deviceGone(void* argument) {
     auto& interface = *static_cast<Interface*>(argument);
-    StackLock lock;
+    NetworkLock lock;
     netif_set_down(interface.stack);
     for (Packet* packet : interface.waiting)
         m_freem(packet);
@@ -44,7 +44,7 @@ void deviceGone(void* argument) {
 }
 
 void deviceFree(void* argument) {
-    StackLock lock;
+    NetworkLock lock;
     sendWaiting(*static_cast<Interface*>(argument));
 }
 
@@ -160,7 +160,7 @@ Interface* interfaceOf(const netif* stack) {
 // -------------------------------------------------------------------------------------------------- all interfaces
 
 int ipAttach(int unit, const char* device) {
-    StackLock lock;
+    NetworkLock lock;
     Interface* interface = attach(unit, device);
     if (!interface) return error_no_entry;
     if (interface->ipv4) return 0;
@@ -171,7 +171,7 @@ int ipAttach(int unit, const char* device) {
 }
 
 int ip6Attach(int unit, const char* device) {
-    StackLock lock;
+    NetworkLock lock;
     Interface* interface = attach(unit, device);
     if (!interface) return error_no_entry;
     if (interface->ipv6) return 0;
@@ -217,7 +217,7 @@ bool interfaceName(uint32_t index, char* name) {
 }
 
 int interfaceSetFlags(const char* name, uint32_t flags) {
-    StackLock lock;
+    NetworkLock lock;
     Interface* interface = findInterface(name);
     if (!interface) return error_no_entry;
     flags& end_up ? netif_set_up(interface->stack) : netif_set_down(interface->stack);
@@ -231,14 +231,14 @@ int interfaceAddFlags(const char* name, uint32_t flags) {
 }
 
 int interfaceReadAddress(const char* name) {
-    StackLock lock;
+    NetworkLock lock;
     Interface* interface = findInterface(name);
     if (!interface || !interface->device) return error_no_entry;
     return muxIoctl(interface->ipv4, end_get_address, reinterpret_cast<intptr_t>(interface->stack->hwaddr));
 }
 
 void interfaceLinkChanged(EndObject* device, bool up) {
-    StackLock lock;
+    NetworkLock lock;
     for (const auto& interface : interfaces()) {
         if (interface->device != device) continue;
         up ? netif_set_link_up(interface->stack) : netif_set_link_down(interface->stack);
@@ -259,7 +259,7 @@ bool ipv4Settings(const char* name, Ipv4Settings* settings) {
 }
 
 int ipv4Configure(const char* name, const Ipv4Settings& settings) {
-    StackLock lock;
+    NetworkLock lock;
     Interface* interface = findInterface(name);
     if (!interface || !interface->device) return error_no_entry;
     const ip4_addr_t address{settings.address}, gateway{settings.gateway};
@@ -285,14 +285,14 @@ bool in_localaddr(uint32_t address) {
 }
 
 void arpFlush() {
-    StackLock lock;
+    NetworkLock lock;
     for (const auto& interface : interfaces()) {
         if (interface->device) etharp_cleanup_netif(interface->stack);
     }
 }
 
 int ipRouteCreate(uint32_t destination, uint32_t mask, uint32_t gateway) {
-    StackLock lock;
+    NetworkLock lock;
     if (destination != any_ipv4 || mask != 0) return error_not_supported;
     for (const auto& interface : interfaces()) {
         if (!interface->device) continue;
@@ -309,7 +309,7 @@ int ipRouteDelete(uint32_t destination, uint32_t mask) {
 // ------------------------------------------------------------------------------- beside the stack, without an address
 
 int ipTxStartup(const char* name, Packet* frame) {
-    StackLock lock;
+    NetworkLock lock;
     Interface* interface = findInterface(name);
     if (!interface || !interface->device) return m_freem(frame), error_no_entry;
     interface->waiting.push_back(frame);
@@ -318,7 +318,7 @@ int ipTxStartup(const char* name, Packet* frame) {
 }
 
 int interfaceOutput(const char* name, Packet* packet, const sockaddr* destination) {
-    StackLock lock;
+    NetworkLock lock;
     Interface* interface = findInterface(name);
     if (!interface || !interface->device || destination->sa_family != family_ipv4) {
         m_freem(packet);

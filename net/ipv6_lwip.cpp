@@ -216,7 +216,7 @@ std::vector<Ipv6Prefix> ipv6Prefixes(const char* name) {
 }
 
 int ipv6Add(const char* name, const Ipv6Address& address) {
-    StackLock lock;
+    NetworkLock lock;
     Interface* interface = findInterface(name);
     if (!interface) return error_no_entry;
     const ip_addr_t inner = ipv6OfBytes(address.address, netif_get_index(interface->stack));
@@ -251,7 +251,7 @@ int ipv6Add(const char* name, const Ipv6Address& address) {
 }
 
 int ipv6Remove(const char* name, const uint8_t* address) {
-    StackLock lock;
+    NetworkLock lock;
     Interface* interface = findInterface(name);
     if (!interface) return error_no_entry;
     const ip_addr_t inner = ipv6OfBytes(address, netif_get_index(interface->stack));
@@ -271,7 +271,7 @@ int ipv6Remove(const char* name, const uint8_t* address) {
 int ipv6StartLinkLocal(const char* name) {
     const int error = interfaceAddFlags(name, end_up);
     if (error) return error;
-    StackLock lock;
+    NetworkLock lock;
     netif* stack = findInterface(name)->stack;
     const uint8_t state = netif_ip6_addr_state(stack, link_local_slot);
     if (ip6_addr_isinvalid(state) || ip6_addr_isduplicated(state)) {
@@ -282,14 +282,14 @@ int ipv6StartLinkLocal(const char* name) {
 }
 
 void ipv6AcceptAdvertisements(bool accept) {
-    StackLock lock;
+    NetworkLock lock;
     accepting = accept;
     for (const auto& interface : interfaces())
         netif_set_ip6_autoconfig_enabled(interface->stack, accept);
 }
 
 int ipv6Solicit(const char* name, bool start) {
-    StackLock lock;
+    NetworkLock lock;
     Interface* interface = findInterface(name);
     if (!interface) return error_no_entry;
     interface->soliciting = start;

@@ -9,6 +9,7 @@ namespace {
 
 Semaphore* splSemId = nullptr;
 TaskId splTid = 0; // who holds it; 0: nobody
+void (*ending)() = nullptr;
 
 constexpr int safe_inheriting_mutex =
     13; // queues by priority, keeps its holder from being deleted, lends it priority
@@ -32,8 +33,13 @@ int splimp() {
     return VIREO_splnet();
 }
 
+void setLockEnding(void (*routine)()) {
+    ending = routine;
+}
+
 void VIREO_splx(int level) {
     if (level != 0) return;
+    if (ending) ending();
     splTid = 0;
     semGive(splSemId);
 }

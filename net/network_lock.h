@@ -15,6 +15,9 @@ void VIREO_splx(int level);
 
 void splSemInit(); // start-up only
 
+// Called each time before the lock is let go.
+void setLockEnding(void (*routine)());
+
 class NetworkLock {
 public:
     NetworkLock() : level_(VIREO_splnet()) {}

@@ -26,8 +26,9 @@ void everySecond(void*) {
 } // namespace
 
 void stackStart() {
-    StackLock lock;
+    NetworkLock lock;
     netstack::start(milliseconds);
+    setLockEnding(netif_poll_all); // the card gets at once what it sent to itself
     addLoopback();
     startJudging();
     watchIpv6();
@@ -35,7 +36,7 @@ void stackStart() {
 }
 
 int stackRun() {
-    StackLock lock;
+    NetworkLock lock;
     return int(netstack::run()) / ms_per_tick + 1;
 }
 

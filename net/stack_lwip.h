@@ -16,20 +16,6 @@
 
 namespace vireo {
 
-// Held around every call into lwIP. At its end the card gets what it sent to itself.
-class StackLock {
-public:
-    StackLock() : level_(VIREO_splnet()) {}
-    ~StackLock() {
-        if (level_ == 0) netif_poll_all();
-        VIREO_splx(level_);
-    }
-    StackLock(const StackLock&) = delete;
-
-private:
-    int level_;
-};
-
 struct Interface {
     char name[interface_name_size] = "";
     EndObject* device = nullptr; // null for lo0
@@ -95,7 +81,7 @@ void startJudging();
 // Called for every packet that is for the card, with its IP header first. The first two may refuse it.
 bool admitSegment(const pbuf* packet, int header_length);               // TCP: the rule for print connections
 bool admitAdvertisement(pbuf* packet, int header_length, netif* input); // ICMPv6: what routers may tell
-bool rawSocketsTake(pbuf* packet, netif* input);                        // true when one did; they get copies
+bool rawSocketsTake(pbuf* packet, int protocol, int header_length);     // true when one did; they get copies
 
 void watchIpv6(); // reports what becomes of addresses
 void ipv6Tick();  // once a second

@@ -26,6 +26,9 @@ const Packet* zbufInsertCopy(ZbufId chain, const Packet* position, int offset, c
 // The number of bytes copied, fewer when the chain ends before, or -1.
 int zbufExtractCopy(ZbufId chain, const Packet* position, int offset, void* buffer, int length);
 
+// Takes bytes off the front, at most all there are.
+void zbufCut(ZbufId chain, int length);
+
 // The chain's bytes where they lie, buffer by buffer: follow `next`. Null for an empty chain. They may lie outside the card's
 // heap, so a device cannot be pointed at them.
 const Packet* zbufData(ZbufId chain);
@@ -39,8 +42,8 @@ Packet* zbufTake(ZbufId chain);
 // fails. The chain is 0 in both cases.
 ZbufId zbufSockRecv(int descriptor, int flags, int* length);
 
-// Sends the first `length` bytes of the chain and deletes it. Returns how many were sent, or -1 with `errno`; the chain
-// is then still there.
+// Sends the first `length` bytes of the chain and cuts off what was sent; a chain of which nothing is left is deleted. Returns how
+// many bytes went, or -1 with `errno`; the chain is then as it was.
 int zbufSockSend(int descriptor, ZbufId chain, int length, int flags);
 
 } // namespace vireo

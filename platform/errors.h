@@ -29,6 +29,7 @@ inline constexpr int error_broken_pipe = 32;
 inline constexpr int error_unsupported = 35;
 
 // Sockets
+inline constexpr int error_message_too_long = 36;
 inline constexpr int error_protocol_unsupported = 43;
 inline constexpr int error_not_supported = 45;
 inline constexpr int error_family_unsupported = 47; // also: this family's stack is switched off

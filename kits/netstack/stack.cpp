@@ -111,4 +111,7 @@ raw_input_state_t raw_input(pbuf* packet, netif* interface) {
     }
     return RAW_INPUT_NONE;
 }
+
+// lwIP's own raw sockets would follow a change of address; whoever judges packets keeps none.
+void raw_netif_ip_addr_changed(const ip_addr_t*, const ip_addr_t*) {}
 }

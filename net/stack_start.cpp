@@ -1,0 +1,47 @@
+#include "net/stack_start.h"
+
+#include "net/boot_record.h"
+#include "net/ip_sockets.h"
+#include "net/mux.h"
+#include "net/network_lock.h"
+#include "net/network_task.h"
+#include "net/socket_core.h"
+#include "net/stack.h"
+#include "net/stack_events.h"
+#include "platform/io.h"
+
+namespace vireo {
+
+int g_endLoad = 0;
+int installedDriverIndex = 0;
+
+namespace {
+
+void startSockets() {
+    if (sockLibInit() < 0) printf("usrNetBsdSocket: no driver is left for sockets\n");
+    switch (ipSocketsInit()) {
+    case family_ipv4:
+        printf("usrNetBsdSocket: failed sockLibAdd for AF_INET\n");
+        break;
+    case family_ipv6:
+        printf("usrNetBsdSocket: failed sockLibAdd for AF_INET6\n");
+        break;
+    }
+}
+
+} // namespace
+
+int usrNetInit() {
+    usrBootLineParse(nullptr);
+    splSemInit();
+    printf("Attaching interface lo0... ");
+    stackStart();
+    printf("done\n");
+    if (netTaskStart() < 0) printf("usrNetGtfInit: netTaskSemId not initialized\n");
+    if (eventTaskStart() < 0) printf("usrNetGtfInit: no task for the stack's events\n");
+    startSockets();
+    muxLibInit();
+    return 0;
+}
+
+} // namespace vireo
