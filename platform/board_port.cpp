@@ -203,8 +203,6 @@ static const ConsoleRoutine offers[] = {
     {"sysGetMfgDate", sysGetMfgDate},
     {"sysGetMfgRepairDate", sysGetMfgRepairDate},
     {"sysGetMfgRepairCount", sysGetMfgRepairCount},
-    {"sysNOVRAMNumSectors", sysNOVRAMNumSectors},
-    {"sysFLASHSectorErase", sysFLASHSectorErase},
 };
 
 } // namespace vireo

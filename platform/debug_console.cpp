@@ -1,5 +1,7 @@
 #include "platform/debug_console.h"
 
+#include "board/kernel/console.h"
+#include "platform/board_port.h"
 #include "platform/console.h"
 #include "platform/heap.h"
 #include "platform/image.h"
@@ -181,6 +183,7 @@ void callByName(char* line) {
 // False when the console is closed. What finds no room in the buffer is ignored.
 bool readLine(char* line) {
     static bool after_return = false; // a line feed that follows a carriage return belongs to it
+    const bool echo = !(inputFromSkdb && kernel::consoleEchoes());
     int length = 0;
     while (true) {
         char character;
@@ -195,11 +198,11 @@ bool readLine(char* line) {
             printf("\b \b");
         } else if (length < longest_line) {
             line[length++] = character;
-            printf("%c", character);
+            if (echo) printf("%c", character);
         }
     }
     line[length] = 0;
-    printf("\n");
+    if (echo) printf("\n");
     return true;
 }
 
@@ -215,6 +218,9 @@ const ConsoleRoutine offers[] = {
     {"memShow", memShow},
     {"print_text_start", print_text_start},
     {"ztiBspNvramInit", ztiBspNvramInit},
+    {"sysNOVRAMNumSectors", sysNOVRAMNumSectors},
+    {"sysFLASHSectorErase", sysFLASHSectorErase},
+    {"sysFLASHWrite", sysFLASHWrite},
     {"tickGet", tickGet},
     {"puts", puts},
 };

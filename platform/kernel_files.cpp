@@ -19,18 +19,19 @@ static struct {
     uint32_t* message_slot = nullptr; // null while no thread of the kernel waits for requests
 } channel;
 
-static uint32_t heap_mapping = 0; // where the kernel sees the start of the heap
+// From where the heap lies to where the kernel sees it. They are the same until the kernel says otherwise.
+static uint32_t heap_shift = 0;
 
 RequestSemaphores kifSemaphores() {
     return {&channel.ready, &channel.request, &channel.response};
 }
 
 void kifSetHeapMapping(uint32_t start) {
-    heap_mapping = start;
+    heap_shift = start - heapWord(heapStart());
 }
 
 uint32_t kernelAddress(const void* address) {
-    return address ? heapWord(address) - heapWord(heapStart()) + heap_mapping : 0;
+    return address ? heapWord(address) + heap_shift : 0;
 }
 
 void kifAwaitRequest(uint32_t* message_slot) {

@@ -57,6 +57,18 @@ void leapTo(uint64_t nanoseconds) {
     jumping_now = nanoseconds;
 }
 
+static Semaphore start_over;
+
+void startIsOver() {
+    if (start_over.count() == 0) start_over.signal();
+}
+
+bool waitForStart(int ticks) {
+    const bool over = start_over.wait(ticks) == Semaphore::Result::taken;
+    if (over) start_over.signal(); // for whoever asks next
+    return over;
+}
+
 void holdClock() {
     doorbell.clock_holders.fetch_add(1);
 }

@@ -17,6 +17,7 @@ namespace kernel {
 namespace {
 
 int input = -1;
+bool echoes = false;
 std::atomic<int> output{STDOUT_FILENO};
 std::atomic<size_t> lost{0};
 
@@ -54,6 +55,7 @@ size_t pass(const char* text, size_t length) {
 
 void connectConsole(int new_input, int new_output) {
     input = new_input;
+    echoes = isatty(input);
     output = new_output < 0 ? -1 : openForItself(new_output);
     lost = 0;
 }
@@ -76,6 +78,10 @@ void printConsole(const char* format, ...) {
     const int length = std::vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
     writeConsole(text, static_cast<size_t>(std::clamp(length, 0, static_cast<int>(sizeof text) - 1)));
+}
+
+bool consoleEchoes() {
+    return echoes;
 }
 
 int readConsole() {

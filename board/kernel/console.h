@@ -16,4 +16,7 @@ void printConsole(const char* format, ...) __attribute__((format(printf, 1, 2)))
 inline constexpr int console_closed = -1;
 int readConsole(); // waits for a character; `console_closed` at the end of the input
 
+// Whether the other end shows what is typed by itself, and sends whole lines, as a terminal does. If not, the reader echoes.
+bool consoleEchoes();
+
 } // namespace kernel

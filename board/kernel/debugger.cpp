@@ -42,13 +42,13 @@ bool readLine(const char* prompt) {
         const bool rubs_out = character == '\b' || character == 0x7F;
         if (!rubs_out) {
             line += static_cast<char>(character);
-            printConsole("%c", character);
+            if (!consoleEchoes()) printConsole("%c", character);
         } else if (!line.empty()) {
             line.pop_back();
             printConsole("\b \b");
         }
     }
-    printConsole("\n");
+    if (!consoleEchoes()) printConsole("\n");
     return true;
 }
 

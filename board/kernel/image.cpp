@@ -1,7 +1,10 @@
 #include "board/kernel/image.h"
 
+#include "board/kernel/debugger.h"
 #include "board/kernel/kernel.h"
 #include "board/kernel/memory.h"
+
+#include <string>
 
 namespace kernel {
 
@@ -31,9 +34,16 @@ static void serveFileRequests(void*) {
     }
 }
 
+// What is typed for the application while the debugger has the line.
+static int passLine() {
+    std::string line = std::string(restOfDebuggerLine()) + '\n';
+    return command(image_console_input, line.data());
+}
+
 bool runImage(const EntryPoints& image, DeviceFiles& files) {
     service = {&image, &files};
     if (image.install() != 0) return false;
+    installDebuggerCommand('>', "Pass the rest of the line to the application", passLine);
     const int thread = createThread({.name = "files", .level = highest_level, .entry = serveFileRequests});
     if (thread < 0) return false;
     releaseThread(thread);

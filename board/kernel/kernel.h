@@ -40,6 +40,9 @@ bool started(); // (any)
 // Ends the process at once, without running destructors; the threads stay where they are.
 [[noreturn]] void halt(int exit_code); // (any)
 
+// Runs the program anew, with the arguments that it was started with: what a reset does to the card.
+[[noreturn]] void restart(); // (any)
+
 // ------------------------------------------------------------------------------------------------------- time
 
 // Changes how time passes from now on; it never steps back.
@@ -51,6 +54,10 @@ uint64_t nanoseconds(); // the same clock, finer (any)
 // While somebody holds it, the jumping clock stands: for outside work whose result is still to come in.
 void holdClock();    // (any)
 void releaseClock(); // (any)
+
+// The image says that it can be reached. Until then the clock may jump, so that fixed waits at start-up cost nobody anything.
+void startIsOver();
+bool waitForStart(int ticks); // false when the time ran out
 
 // ---------------------------------------------------------------------------------------------------- threads
 

@@ -1,0 +1,139 @@
+#include "board/card/card.h"
+
+#include "board/card/hardware.h"
+#include "board/card/options.h"
+#include "board/card/state_folder.h"
+#include "board/kernel/console.h"
+#include "board/kernel/debugger.h"
+#include "board/kernel/kernel.h"
+#include "board/printer/backplane.h"
+#include "board/printer/printer.h"
+
+#include <csignal>
+#include <cstdio>
+#include <poll.h>
+#include <string>
+#include <sys/signalfd.h>
+#include <unistd.h>
+
+namespace card {
+
+namespace {
+
+constexpr int exit_ended = 0, exit_failed = 1, exit_misused = 2;
+
+StateFolder state_folder;
+Options options;
+std::vector<ethernet::Forward> forwards;
+bool switched_off = false;
+
+sigset_t endSignals() {
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP})
+        sigaddset(&signals, signal);
+    return signals;
+}
+
+void startThread(const char* name, void (*entry)(void*)) {
+    const int thread = kernel::createThread({.name = name, .level = kernel::highest_level, .entry = entry});
+    if (thread >= 0) kernel::releaseThread(thread);
+}
+
+// ------------------------------------------------------------------------------------------------------ switching on
+
+void sayWhereThingsAre() {
+    std::printf("The print server runs; Ctrl-C ends it.\n");
+    std::printf("  %-16s%s\n", "printed jobs", options.printed.c_str());
+    std::printf("  %-16s%s\n", "printer's panel",
+                (options.state + "/printer (a socket; \"help\" lists the commands)").c_str());
+    if (!options.console) std::printf("  %-16s%s/console.log\n", "console", options.state.c_str());
+    std::fflush(stdout);
+}
+
+void sayWhereServicesAre() {
+    for (const ethernet::Forward& forward : forwards)
+        std::printf("  %-16s127.0.0.1:%d%s%s\n", forward.service, forward.host_port,
+                    forward.is_udp ? "/udp" : "", forward.is_taken ? " is taken by another program" : "");
+    std::fflush(stdout);
+}
+
+// While the card starts, its clock jumps from one wait to the next. Nobody at the other end of a real network does.
+void watchTheStart(void*) {
+    constexpr int longest_start = 300 * kernel::ticks_per_second;
+    const bool reachable = kernel::waitForStart(longest_start);
+    kernel::setClock(kernel::Clock::real, options.speed);
+    if (reachable) sayWhereServicesAre();
+}
+
+// The debugger begins in the image's own shell.
+void debug(void*) {
+    kernel::runDebugger("K");
+}
+
+// ----------------------------------------------------------------------------------------------------- switching off
+
+// The printer pulls the reset line when the card has stopped.
+void reset() {
+    if (switched_off) kernel::halt(exit_ended);
+    kernel::restart();
+}
+
+[[noreturn]] void waitForTheEnd(const Product& product) {
+    const sigset_t signals = endSignals();
+    const int descriptor = signalfd(-1, &signals, SFD_CLOEXEC);
+    kernel::waitForHost(descriptor, POLLIN);
+    pthread_sigmask(SIG_UNBLOCK, &signals, nullptr); // a second one ends the process at once
+    switched_off = true;
+    if (product.shut_down) product.shut_down();
+    kernel::halt(exit_ended);
+}
+
+std::string takeStateFolder(kernel::DeviceFiles& files) {
+    const std::string problem = state_folder.open(options.state);
+    return problem.empty() ? files.prepare() : problem;
+}
+
+} // namespace
+
+int run(const Product& product, int count, const char* const* arguments) {
+    const auto fail = [&](const std::string& problem, int exit_code = exit_failed) {
+        std::fprintf(stderr, "%s: %s\n", product.name, problem.c_str());
+        return exit_code;
+    };
+    if (const std::string problem = parseOptions(count, arguments, options); !problem.empty())
+        return fail(problem, exit_misused);
+    if (options.help) {
+        std::printf("%s [OPTION]...\n%s", product.name, help_text);
+        return exit_ended;
+    }
+    static kernel::DeviceFiles files(options.state);
+    if (const std::string problem = takeStateFolder(files); !problem.empty())
+        return fail("the state folder " + options.state + " cannot be used: " + problem);
+    printer::waitForPower(options.state);
+
+    const sigset_t signals = endSignals();
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr); // before there are other threads, which inherit it
+    std::signal(SIGPIPE, SIG_IGN);
+    const bool jumps = options.wire == "user";
+    kernel::start({.clock = jumps ? kernel::Clock::jumping : kernel::Clock::real, .speed = options.speed});
+    if (options.console)
+        kernel::connectConsole(STDIN_FILENO, STDOUT_FILENO);
+    else
+        kernel::connectConsole(-1, state_folder.openConsoleLog());
+    backplane::connectReset(reset);
+    if (const std::string problem = plugHardware(options, forwards); !problem.empty()) {
+        fail(problem);
+        kernel::halt(exit_failed); // there are threads already
+    }
+    if (!kernel::runImage(product.image, files)) {
+        fail("the image did not start; its console says why");
+        kernel::halt(exit_failed);
+    }
+    sayWhereThingsAre();
+    startThread("start", watchTheStart);
+    if (options.console) startThread("console", debug);
+    waitForTheEnd(product);
+}
+
+} // namespace card

@@ -1,0 +1,47 @@
+#include "board/card/hardware.h"
+
+#include "board/ethernet/rtl8139.h"
+#include "board/ethernet/umac.h"
+#include "board/kernel/pci.h"
+#include "board/printer/printer.h"
+
+#include <cerrno>
+#include <cstring>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace card {
+
+// All of it lives as long as the card.
+
+template<class Controller>
+static std::string plugController(const Options& options, std::vector<ethernet::Forward>& forwards) {
+    constexpr int network_interrupt = 10;
+    static Controller controller(network_interrupt);
+    kernel::plugPciDevice(controller);
+    std::string problem;
+    static const auto wire = ethernet::openWire(controller.jack, options.wire, {}, forwards, problem);
+    return problem;
+}
+
+static std::string plugIntoPrinter(const Options& options) {
+    if (::mkdir(options.printed.c_str(), 0777) != 0 && errno != EEXIST)
+        return options.printed + ": " + std::strerror(errno);
+    if (::access(options.printed.c_str(), W_OK | X_OK) != 0)
+        return options.printed + ": " + std::strerror(errno);
+    static backplane::Slot slot;
+    static printer::Printer printer(
+        slot, {.printed_folder = options.printed, .state_folder = options.state, .serve_socket = true});
+    backplane::plug(&slot);
+    printer.start();
+    return "";
+}
+
+std::string plugHardware(const Options& options, std::vector<ethernet::Forward>& forwards) {
+    if (const std::string problem = plugIntoPrinter(options); !problem.empty()) return problem;
+    return options.controller == Options::Controller::umac
+               ? plugController<ethernet::Umac>(options, forwards)
+               : plugController<ethernet::Rtl8139>(options, forwards);
+}
+
+} // namespace card

@@ -1,0 +1,8 @@
+// The print server with every service.
+
+#include "board/card/card.h"
+#include "platform/image.h"
+
+int main(int count, char** arguments) {
+    return card::run({.name = "fwfull", .image = vireo::entry_points, .shut_down = nullptr}, count, arguments);
+}
