@@ -55,6 +55,7 @@ public:
     void octets(Bytes value, uint8_t tag = tag_octets);
     void oid(Oid value);
     void oidContents(Oid value);
+    void clear() { at_ = end_; }
     void null(uint8_t tag = tag_null) { wrap(tag, size()); }
 
 private:

@@ -7,50 +7,58 @@
 
 namespace snmp {
 
-Value* BindingList::add(Oid name, uint8_t tag) {
+void BindingList::add(Oid name, const Value& value) {
     if (count_ == room_) {
         size_t room = room_ ? 2 * room_ : 8;
         Binding* larger = memory_.make<Binding>(room);
-        if (!larger) return complete_ = false, nullptr;
+        if (!larger) {
+            complete_ = false;
+            return;
+        }
         std::copy_n(bindings_, count_, larger);
         bindings_ = larger;
         room_ = room;
     }
-    Binding& binding = bindings_[count_];
+    Binding& binding = bindings_[count_++];
     binding.name = memory_.copy(name);
-    if (binding.name.size() != name.size()) return complete_ = false, nullptr;
-    binding.value.tag = tag;
-    count_++;
-    return &binding.value;
+    binding.value = value;
+    binding.value.oid = memory_.copy(value.oid);
+    uint8_t* octets = static_cast<uint8_t*>(memory_.allocate(value.length));
+    if (octets) std::copy_n(value.octets, value.length, octets);
+    binding.value.octets = octets;
+    if (!octets || binding.name.size() != name.size() || binding.value.oid.size() != value.oid.size())
+        complete_ = false;
 }
 
 void BindingList::add(Oid name, int32_t value) {
-    if (Value* place = add(name, tag_integer)) place->integer = value;
+    Value integer{.tag = tag_integer};
+    integer.integer = value;
+    add(name, integer);
 }
 
 void BindingList::add(Oid name, uint32_t value, uint8_t tag) {
-    if (Value* place = add(name, tag)) place->number = value;
+    Value number{.tag = tag};
+    number.number = value;
+    add(name, number);
 }
 
 void BindingList::addIpAddress(Oid name, uint32_t network_order) {
-    if (Value* place = add(name, tag_ip_address)) place->address = network_order;
+    Value address{.tag = tag_ip_address};
+    address.address = network_order;
+    add(name, address);
 }
 
 void BindingList::addObjectId(Oid name, Oid value) {
-    Value* place = add(name, tag_oid);
-    if (!place) return;
-    place->oid = memory_.copy(value);
-    if (place->oid.size() != value.size()) complete_ = false;
+    Value identifier{.tag = tag_oid};
+    identifier.oid = value;
+    add(name, identifier);
 }
 
 void BindingList::addString(Oid name, Bytes value, uint8_t tag) {
-    Value* place = add(name, tag);
-    if (!place) return;
-    uint8_t* copy = static_cast<uint8_t*>(memory_.allocate(value.size()));
-    if (copy) std::ranges::copy(value, copy);
-    complete_ = complete_ && copy;
-    place->octets = copy;
-    place->length = copy ? value.size() : 0;
+    Value string{.tag = tag};
+    string.octets = value.data();
+    string.length = value.size();
+    add(name, string);
 }
 
 namespace {

@@ -12,6 +12,7 @@ public:
     explicit BindingList(Engine& engine) : engine(engine), memory_(engine.hooks) {}
 
     // The list copies names and values.
+    void add(Oid name, const Value& value);
     void add(Oid name, int32_t value);
     void add(Oid name, uint32_t value, uint8_t tag); // Counter32, Gauge32, TimeTicks
     void addString(Oid name, Bytes value, uint8_t tag = tag_octets);
@@ -24,8 +25,6 @@ public:
     Engine& engine;
 
 private:
-    Value* add(Oid name, uint8_t tag);
-
     Arena memory_;
     Binding* bindings_ = nullptr;
     size_t count_ = 0, room_ = 0;

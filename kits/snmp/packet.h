@@ -13,6 +13,7 @@ class Engine;
 struct Binding;
 struct Leaf;
 struct Packet;
+struct SecurityState;
 
 // The last arc of the object's name, what follows it in the requested name, and the binding.
 using Method = void (*)(uint32_t last_match, int instance_count, const uint32_t* instance, Packet* packet,
@@ -78,7 +79,8 @@ struct Packet {
     int32_t message_id = 0;
     Bytes authoritative_engine_id;
     bool reportable = false;
-    uint32_t changed_tables = 0; // a bit for each version 3 table that the request changed
+    const SecurityState* security = nullptr; // the keys that the request came with: its reply keeps to them
+    uint32_t changed_tables = 0;             // a bit for each version 3 table that the request changed
 };
 
 // The results of a get routine. `getproc_got_string` takes over a block from `snmpdMemoryAlloc`; length 0 is an empty

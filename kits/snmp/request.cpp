@@ -175,6 +175,12 @@ void Request::serve() {
     packet.type = write ? pdu_set : pdu_get;
 }
 
+void Request::refuse(int32_t status) {
+    fail(status, nullptr);
+    packet.type = pdu_response;
+    if (!dropped_) send();
+}
+
 void Request::report(Oid name, uint32_t counter) {
     Binding binding;
     binding.name = name;

@@ -19,7 +19,8 @@ public:
     // For version 3, which opens the message itself: decodes the PDU (false when it is none), runs it, sends the reply.
     bool decode(Reader pdu);
     void serve();
-    void answered(); // a response to one of our own messages
+    void answered();             // a response to one of our own messages
+    void refuse(int32_t status); // without a look at the bindings
     void report(Oid name, uint32_t counter);
 
     Engine& engine;

@@ -112,6 +112,29 @@ public:
         if (place) *place = Row();
         return place != nullptr;
     }
+    template<class Wanted>
+    bool findActive(Wanted wanted, Row* row) const { // the first one that is
+        bool found = false;
+        forEach([&](const Row& other) {
+            if (found || !wanted(other)) return;
+            found = true;
+            *row = other;
+        });
+        return found;
+    }
+    // Frees the places of rows that were marked as destroyed, each after `leave` has seen it.
+    template<class Leave>
+    void clearDestroyed(Leave leave) {
+        for (Row& place : rows_) {
+            hooks_.lock();
+            Row row = place;
+            hooks_.unlock();
+            if (row.status != row_destroy) continue;
+            leave(row);
+            Guard guard(hooks_);
+            if (place.status == row_destroy) place = Row();
+        }
+    }
     size_t count() const {
         Guard guard(hooks_);
         return rows - static_cast<size_t>(std::ranges::count(rows_, uint8_t{row_free}, &Row::status));

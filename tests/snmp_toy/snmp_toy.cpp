@@ -6,7 +6,7 @@
 
 #include "kits/snmp/notification.h"
 #include "kits/snmp/oid.h"
-#include "tests/snmp_toy/toy_agent.h"
+#include "tests/snmp_toy/secure_agent.h"
 
 #include <arpa/inet.h>
 #include <sys/socket.h>
@@ -22,7 +22,7 @@ using namespace snmp;
 namespace {
 
 // The agent's form of an address: its length, the family, the port and the address.
-constexpr size_t port_offset = 2, ipv4_offset = 4;
+constexpr size_t port_offset = 2, ipv4_offset = 4, ipv4_size = 4;
 
 void toAgent(const sockaddr_in& host, uint8_t* address) {
     memset(address, 0, longest_address);
@@ -69,13 +69,15 @@ void serve(toy::Agent& toy, int file, uint32_t code) {
 }
 
 // What the object `send_notification` is set to.
-enum Notification { v1_trap = 1, v2_trap = 2, v2_inform = 3 };
+enum Notification { v1_trap = 1, v2_trap = 2, v2_inform = 3, v3_trap = 4, v3_inform = 5 };
 
-class Notifier {
+class Sender {
 public:
-    Notifier(toy::Agent& toy, uint16_t port) : toy_(toy) {
-        toAgent({.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}},
-                receiver_);
+    Sender(toy::SecureAgent& toy, uint16_t port) : toy_(toy) {
+        toAgent({.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}}, receiver_);
+        const uint8_t target[] = {127, 0, 0, 1, static_cast<uint8_t>(port >> 8), static_cast<uint8_t>(port)};
+        toy.addTarget(target, "des", auth_priv);
+        toy.addTarget(target, "aes", auth_priv);
     }
 
     void send(Packet* packet) {
@@ -93,6 +95,10 @@ public:
             list.addObjectId(trap_oid, trap);
         }
         list.add(object, kind);
+        if (kind >= v3_trap) {
+            toy_.version3.snmpd_notify(kind == v3_trap ? "trap" : "inform", "toy", list, complete, nullptr);
+            return;
+        }
         uint8_t message[1500];
         int length = kind == v1_trap
                          ? snmpd_build_trap_v1(message, sizeof message, community, enterprise,
@@ -105,7 +111,16 @@ public:
     }
 
 private:
-    toy::Agent& toy_;
+    static void complete(Packet* packet, Bytes address, Oid) {
+        uint8_t message[largest_message], receiver[longest_address] = {}, local[longest_address] = {};
+        int length = packet->engine->snmpd_encode(packet, message, sizeof message);
+        std::copy_n(address.data() + ipv4_size, 2, receiver + port_offset);
+        std::copy_n(address.data(), ipv4_size, receiver + ipv4_offset);
+        uint32_t transport = notify_ipv4;
+        if (length > 0) packet->engine->hooks.snmpIoWrite(&transport, message, length, receiver, local);
+    }
+
+    toy::SecureAgent& toy_;
     uint8_t receiver_[longest_address];
 };
 
@@ -115,7 +130,7 @@ int main(int count, char** arguments) {
     int port = 162;
     if (count == 3 && strcmp(arguments[1], "--notify") == 0) port = atoi(arguments[2]);
 
-    toy::Agent toy;
+    toy::SecureAgent toy;
     int requests = openSocket(), notifications = openSocket();
     toy.write = [=](uint32_t* transport, const uint8_t* data, int length, const uint8_t* destination) {
         sockaddr_in receiver = toHost(destination);
@@ -123,12 +138,18 @@ int main(int count, char** arguments) {
                                        static_cast<size_t>(length), 0, reinterpret_cast<sockaddr*>(&receiver),
                                        sizeof receiver));
     };
-    Notifier notifier(toy, static_cast<uint16_t>(port));
-    toy.notify = [&](Packet* packet) { notifier.send(packet); };
+    Sender sender(toy, static_cast<uint16_t>(port));
+    toy.notify = [&](Packet* packet) { sender.send(packet); };
 
     for (int worker = 0; worker < 4; worker++)
         std::thread(serve, std::ref(toy), requests, udp_ipv4).detach();
     std::thread(serve, std::ref(toy), notifications, notify_ipv4).detach();
+    std::thread([&toy] {
+        for (;;) {
+            sleep(1);
+            toy.version3.secondPassed();
+        }
+    }).detach();
     printf("%d\n", ntohs(ownAddress(requests).sin_port));
     fflush(stdout);
     while (getchar() != EOF) {

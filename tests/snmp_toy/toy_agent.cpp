@@ -256,7 +256,7 @@ constexpr Routines many_routines{.get = manyGet};
 
 } // namespace
 
-Agent::Agent() {
+Agent::Agent(const std::vector<const Mib*>& more_mibs) {
     numbers[number] = 1;
     texts[text] = "hello";
     std::vector<std::string> arcs;
@@ -268,7 +268,8 @@ Agent::Agent() {
 
     const Mib system{"1.3.6.1.2.1.1", system_objects}, toys{TOY_ENTERPRISE, toy_objects},
         many_numbers{TOY_ENTERPRISE ".30", many_objects};
-    const Mib* mibs[] = {&toys, &many_numbers, &system};
+    std::vector<const Mib*> mibs = more_mibs;
+    mibs.insert(mibs.end(), {&toys, &many_numbers, &system});
     if (!engine.tree.build(mibs)) abort();
     engine.snmpdInitFinish([](Packet* packet) {
         agent(packet).released++;

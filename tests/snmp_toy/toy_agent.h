@@ -21,7 +21,7 @@ namespace toy {
 
 class Agent : public snmp::Hooks {
 public:
-    Agent();
+    explicit Agent(const std::vector<const snmp::Mib*>& more_mibs = {});
     ~Agent() override;
 
     // Runs a datagram; the reply is empty when there is none.
