@@ -308,7 +308,7 @@ void Agent::snmpdMemoryFree(void* block) {
 uint32_t Agent::secondsSinceStart() {
     using namespace std::chrono;
     static const auto start = steady_clock::now();
-    return static_cast<uint32_t>(duration_cast<seconds>(steady_clock::now() - start).count());
+    return seconds_ahead + static_cast<uint32_t>(duration_cast<seconds>(steady_clock::now() - start).count());
 }
 
 void Agent::randomBytes(uint8_t* bytes, size_t count) {
@@ -330,7 +330,7 @@ int Agent::snmpIoCommunityValidate(Packet* packet, const uint8_t* source, const 
                                packet->community.size());
     bool reads = packet->type != pdu_set && packet->type < pdu_inform;
     bool admitted = packet->type == pdu_response || community == "private" || (community == "public" && reads);
-    if (admitted && !refuse_all) return 0;
+    if (admitted) return 0;
     engine.counters.snmp[snmpInBadCommunityNames]++;
     return 1;
 }
