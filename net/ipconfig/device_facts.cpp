@@ -16,7 +16,6 @@ namespace {
 
 constexpr Key key_lpd_printing = 0x080900E9, key_ftp_printing = 0x080900EA, key_raw_printing = 0x080900EB,
               key_ipp_printing = 0x080900EC;
-constexpr Key key_protocol_level = 0x080B001D;
 constexpr uint32_t level_of_document_senders = 0x104;
 constexpr Key key_user_configured = 0x88012022;
 constexpr uint32_t endless_lease = 23'587'199; // seconds; longer ones are kept like a manual address
@@ -46,8 +45,8 @@ int tcpCheckPort(int port) {
 int tcpGetFpDev(char name[16]) {
     char device[9] = "";
     uint32_t unit;
-    if (!hasPort() || dmGetString(key_port_name, device, sizeof device) < 0 ||
-        dmGetUint32(key_port_unit, &unit) < 0)
+    if (!hasPort() || dmGetString(key_driver_name, device, sizeof device) < 0 ||
+        dmGetUint32(key_driver_unit, &unit) < 0)
         return -1;
     std::snprintf(name, 16, "%s%u", device, unit);
     return 0;

@@ -30,7 +30,8 @@ public:
 };
 
 void bindIpStack(IpStack* stack);
-IpStack& ipStack(); // one that refuses everything while none is bound
+void bindIpStackToNetwork(); // start-up only
+IpStack& ipStack();          // one that refuses everything while none is bound
 
 // The methods that find an address. Each binds itself when it starts; one that is absent does not run.
 struct AddressMethod {

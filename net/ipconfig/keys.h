@@ -2,7 +2,9 @@
 
 // The settings and the run-time state of the IPv4 configuration. Addresses are words in network order.
 
-#include "datastore/key.h"
+#include "datastore/system_keys.h"
+#include "net/port_keys.h"
+#include "printerlink/keys.h"
 
 #include <cstdint>
 
@@ -46,9 +48,7 @@ inline constexpr Key key_last_link_local = 0xA001201A;
 // -------------------------------------------------------------------------------------------------------- state
 
 inline constexpr Key loamKeyTcpConfigTCPIPState = 0x08011024; // 1 while services may use IPv4
-inline constexpr Key key_ipv4_stack_on = 0x08090003;
-inline constexpr Key key_ipv4_protocol = 0x0809000B; // switches the stack's IPv4 on and off
-inline constexpr Key key_protocol_switches = 0x8809000D;
+inline constexpr Key key_ipv4_protocol = 0x0809000B;          // switches the stack's IPv4 on and off
 
 // Services that want to be told of a stop and start of IPv4 write (id | 1) to the first, and an id to the second when they
 // have stopped or started. Ids are multiples of 0x100.
@@ -120,17 +120,11 @@ inline constexpr Key key_parameter_version = 0x88011027;
 
 // --------------------------------------------------------------------- the port and the printer, owned elsewhere
 
-inline constexpr Key key_port_count = 0x080C0000;
-inline constexpr Key key_port_type = 0x080C0001;
 enum PortType : uint32_t { port_ethernet = 3, port_token_ring = 4, port_wlan = 12 };
-inline constexpr Key key_port_name = 0x180C0002, key_port_unit = 0x080C0003;
-inline constexpr Key key_mac_address = 0x900C0000;        // 6 bytes
 inline constexpr Key key_mac_address_record = 0x104B000C; // {u32 length, 6 bytes, 2 spare}
 inline constexpr Key key_mac_state = 0x084B0006;          // mac_up: the link is up and the port is open
 inline constexpr uint32_t mac_up = 3, mac_down = 1;
 inline constexpr Key key_mac_toggled = 0x084B0007;
-inline constexpr Key key_printer_ports = 0x080B0000;
-inline constexpr Key key_printer_link_state = 0x080B0003;
 
 // ------------------------------------------------------------- codes in the IPv4 status list (datastore/status_list.h)
 

@@ -36,7 +36,7 @@ uint32_t word(Key key, uint32_t otherwise = 0) {
     return dmGetUint32D(key, otherwise);
 }
 bool stackIsOn() {
-    return word(key_ipv4_stack_on) == 1;
+    return word(key_tcp_ip_state) == 1;
 }
 bool linkIsUp() {
     return word(key_mac_state) == mac_up;
@@ -337,7 +337,7 @@ void TcpManager::onEvent(const qvEvent_t& event) {
     case key_tcp_mss:
         ipStack().setSegmentSizeRule(event.value);
         break;
-    case key_protocol_switches:
+    case key_enabled_stacks:
         dmSetUint32(key_tcp_window, window_size);
         break;
     case key_default_ip_dhcp:
@@ -499,7 +499,7 @@ void TcpManager::run() {
     ipStack().setManyPrintConnections(word(key_multiple_tcp_connections) == 0);
     for (Key key :
          {key_default_ip_dhcp, key_mac_toggled, key_host_name, key_domain_name, key_tcp_mss,
-          key_multiple_tcp_connections, key_dhcp_command, key_tcp_manager_command, key_protocol_switches})
+          key_multiple_tcp_connections, key_dhcp_command, key_tcp_manager_command, key_enabled_stacks})
         qvEventRegister(events, key);
     dmSetUint32(key_tcp_window, window_size);
 

@@ -176,14 +176,12 @@ void followFqdn(const DhcpMessage& reply) {
     }
 }
 
-void saveSearchList(const DhcpMessage& reply) {
-    const auto list = reply.options.find(dhcp_option::search_list);
-    if (list == reply.options.end() || list->second.empty()) return;
+void saveSearchList(const std::vector<uint8_t>& list) {
     for (int attempt = 0; attempt < 10 && dmGetUint32D(loamKeyTMSessionStatus, 0) != 0; ++attempt)
         taskDelay(3 * sysClkRateGet());
     ConfigSession session(session_unattended | source_dhcp | session_read_write);
-    if (session && session.set(key_stored_search_list, list->second.data(),
-                               static_cast<int>(std::min<size_t>(list->second.size(), 256)), 0) == 0)
+    if (session && session.set(key_stored_search_list, list.data(),
+                               static_cast<int>(std::min<size_t>(list.size(), 256)), 0) == 0)
         session.commit();
 }
 
@@ -254,7 +252,10 @@ bool saveReply(const DhcpMessage& received, ReplyKind kind) {
         ConfigSession session((kind == ReplyKind::bootp ? source_bootp : source_dhcp) | session_read_write);
         if (!session || !Saver(reply, kind, session).stageAll() || session.commit() != 0) return false;
     }
-    if (kind != ReplyKind::bootp) saveSearchList(reply);
+    // In a task of its own, since it waits until the session of the address has ended.
+    const auto list = reply.options.find(dhcp_option::search_list);
+    if (kind != ReplyKind::bootp && list != reply.options.end() && !list->second.empty())
+        taskSpawn("dhcpList", 70, 0, 8192, saveSearchList, list->second);
     return true;
 }
 

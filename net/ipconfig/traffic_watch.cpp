@@ -1,7 +1,13 @@
 #include "net/ipconfig/traffic_watch.h"
 
+#include "datastore/dm.h"
+#include "net/capture.h"
 #include "net/ipconfig/addresses.h"
+#include "net/ipconfig/device_facts.h"
 #include "platform/bytes.h"
+#include "platform/task.h"
+
+#include <utility>
 
 namespace vireo {
 
@@ -9,17 +15,77 @@ namespace {
 
 constexpr uint32_t static_default_address = ipv4(192, 0, 0, 192);
 
+constexpr uint16_t type_ipv4 = 0x0800, type_arp = 0x0806;
+constexpr int arp_sender = 14, arp_target = 24, arp_length = 28, ip_source = 12, ip_length = 20;
+
 bool senses = false;
 uint32_t link_local_packets = 0, other_packets = 0;
 
 uint32_t claimed = 0; // the candidate; 0: nobody watches
 int conflicts = 0;
 
+void hearSender(const CapturedFrame& frame) {
+    if (frame.type == type_ipv4 && frame.length >= ip_length)
+        countSender(loadLittle32(frame.packet + ip_source));
+    if (frame.type == type_arp && frame.length >= arp_length)
+        countSender(loadLittle32(frame.packet + arp_sender));
+}
+
+void hearArp(const CapturedFrame& frame) {
+    if (frame.length >= arp_length)
+        judgeArp(loadLittle32(frame.packet + arp_sender), loadLittle32(frame.packet + arp_target));
+}
+
+// Hands each frame of a capture device on, until it is wanted no more.
+template<class Wanted>
+void watch(const char* device, const CaptureFilter& filter, Wanted wanted, void (*hear)(const CapturedFrame&)) {
+    char interface[16];
+    const int frames = open(device, open_read_only);
+    if (frames < 0) return;
+    ioctl(frames, capture_filter, &filter);
+    if (tcpGetFpDev(interface) == 0 && ioctl(frames, capture_attach, interface) == 0) {
+        while (wanted()) {
+            fd_set ready;
+            FD_SET(frames, &ready);
+            const timeval second{1, 0};
+            const int found = select(frames + 1, &ready, nullptr, nullptr, &second);
+            if (found < 0) break;
+            uint8_t record[4096];
+            if (found == 0) continue;
+            const CapturedFrame frame(record, read(frames, record, sizeof record));
+            if (frame.packet) hear(frame);
+        }
+    }
+    close(frames);
+}
+
+int onlyArp(const uint8_t* frame, int length) {
+    return length > 14 && loadBig16(frame + 12) == type_arp ? length : 0;
+}
+int ipAndArp(const uint8_t* frame, int length) {
+    return length > 14 && loadBig16(frame + 12) == type_ipv4 ? length : onlyArp(frame, length);
+}
+
+bool sensing_task_runs = false, conflict_task_runs = false;
+
+void runTcpBpfSensingFilter() {
+    watch(
+        "/bpf/all_ip0", ipAndArp, [] { return senses; }, hearSender);
+    sensing_task_runs = false;
+}
+
+void runTcpBpfArpFilter() {
+    watch(
+        "/bpf/def_arp_only0", onlyArp, [] { return claimed != 0; }, hearArp);
+    conflict_task_runs = false;
+}
+
 } // namespace
 
 void startTcpBpfSensingFilter() {
     link_local_packets = other_packets = 0;
     senses = true;
+    if (!std::exchange(sensing_task_runs, true)) taskSpawn("tBPFAllIp", 60, 0, 9216, runTcpBpfSensingFilter);
 }
 void stopTcpBpfSensingFilter() {
     senses = false;
@@ -40,6 +106,7 @@ void countSender(uint32_t sender) {
 void startTcpBpfArpFilter(uint32_t candidate) {
     claimed = candidate;
     conflicts = 0;
+    if (!std::exchange(conflict_task_runs, true)) taskSpawn("tBPFArp", 60, 0, 8192, runTcpBpfArpFilter);
 }
 void stopTcpBpfArpFilter() {
     claimed = 0;

@@ -1,0 +1,100 @@
+// BOOTP as one of the methods that look for an address.
+
+#include "datastore/dm.h"
+#include "datastore/status_list.h"
+#include "net/capture.h"
+#include "net/interface.h"
+#include "net/ipconfig/datagram.h"
+#include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/dhcp_message.h"
+#include "net/ipconfig/dhcp_method.h"
+#include "net/ipconfig/ip_stack.h"
+#include "net/ipconfig/keys.h"
+#include "net/ipconfig/method_task.h"
+#include "net/ipconfig/server_reply.h"
+#include "platform/bytes.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace vireo {
+
+namespace {
+
+constexpr size_t message_size = 548;
+constexpr int seconds_for_rarp = 300, request_seconds = 4;
+constexpr uint32_t status_asking = 0xF3, status_only_bootp = 0x54, status_first_option = 0x52;
+
+MethodTask task("tcpBootpCfg");
+
+bool isAnswer(const DhcpMessage& reply, const DhcpMessage& request) {
+    return reply.type() == 0 && reply.transaction == request.transaction &&
+           std::memcmp(reply.mac, request.mac, sizeof reply.mac) == 0;
+}
+
+// Asks once and listens until it is time to ask again. True when a reply was taken.
+bool ask(int frames, const char* interface, DhcpMessage& request, int ticks) {
+    request.transaction = tickGet();
+    const std::vector<uint8_t> packet = udpDatagram(0, 0xFFFFFFFF, dhcp_client_port, dhcp_server_port,
+                                                    DhcpWriter().finish(request, message_size));
+    const CaptureSend send{interface, packet.data()};
+    write(frames, &send, static_cast<int>(packet.size()));
+    const uint64_t end = tick64Get() + static_cast<uint64_t>(ticks);
+    while (!task.stopping() && tick64Get() < end) {
+        fd_set ready;
+        FD_SET(frames, &ready);
+        const timeval second{1, 0};
+        if (select(frames + 1, &ready, nullptr, nullptr, &second) <= 0) continue;
+        uint8_t record[2048];
+        const CapturedFrame frame(record, read(frames, record, sizeof record));
+        if (!frame.packet) continue;
+        auto reply =
+            DhcpMessage::parse(udpData({frame.packet, static_cast<size_t>(frame.length)}, dhcp_client_port));
+        if (!reply || !isAnswer(*reply, request)) continue;
+        if (reply->server == 0) reply->server = loadLittle32(frame.packet + 12);
+        if (saveReply(*reply, ReplyKind::bootp)) return true;
+    }
+    return false;
+}
+
+void run() {
+    char interface[16];
+    DhcpMessage request;
+    if (tcpGetFpDev(interface) != 0 || tcpGetMACAddr(request.mac) != 0) return;
+    const uint32_t method = dmGetUint32D(key_method, method_none);
+    if (method == method_rarp && !task.pause(seconds_for_rarp * sysClkRateGet())) return;
+    const int frames = open("/bpf/bootp0", open_read_write);
+    if (frames < 0) return;
+    const CaptureFilter filter = [](const uint8_t* frame, int length) {
+        return length > 14 && loadBig16(frame + 12) == 0x0800 ? length : 0;
+    };
+    ioctl(frames, capture_filter, &filter);
+    ioctl(frames, capture_attach, interface);
+    statusWarn(key_ipv4_status, status_asking);
+    if ((method == method_bootp || method == method_dhcp) && !dmGetUint32D(key_dhcp_enabled, 0) &&
+        !dmGetUint32D(key_rarp_enabled, 0))
+        statusWarn(key_ipv4_status, status_only_bootp);
+
+    // Devices that were switched on together do not ask together.
+    const int apart = (request.mac[3] + request.mac[4] + request.mac[5]) % 5;
+    while (!task.stopping() && !ask(frames, interface, request, (request_seconds + apart) * sysClkRateGet())) {
+    }
+    close(frames);
+    statusClearRange(key_ipv4_status, status_first_option, status_only_bootp);
+    statusClearRange(key_ipv4_status, status_asking, status_asking);
+}
+
+int start() {
+    return dmGetUint32D(key_bootp_enabled, 0) == 1 ? task.start(run) : -1;
+}
+int stop() {
+    return task.stop();
+}
+
+} // namespace
+
+void bindBootpMethod() {
+    address_methods.bootp = {start, stop};
+}
+
+} // namespace vireo

@@ -1,0 +1,221 @@
+// DHCP as one of the methods that look for an address: the task "dhcpc" runs the client over the port's capture devices.
+
+#include "net/ipconfig/dhcp_method.h"
+
+#include "datastore/crypto.h"
+#include "datastore/dm.h"
+#include "datastore/status_list.h"
+#include "net/capture.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/datagram.h"
+#include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/dhcp_client.h"
+#include "net/ipconfig/ip_stack.h"
+#include "net/ipconfig/keys.h"
+#include "net/ipconfig/manager.h"
+#include "net/ipconfig/method_task.h"
+#include "net/ipconfig/parameters.h"
+#include "net/ipconfig/server_reply.h"
+#include "platform/bytes.h"
+#include "platform/pipe.h"
+
+#include <algorithm>
+
+namespace vireo {
+
+namespace {
+
+constexpr uint16_t type_ipv4 = 0x0800, type_arp = 0x0806;
+constexpr uint32_t very_long_lease = 23'587'199; // seconds: such a lease is trusted when no server answers
+constexpr char command_pipe[] = "/pipe/dhcpc";
+enum class Command : uint32_t { stop, verify };
+
+MethodTask task("dhcpc");
+bool keeps_old_address = false;
+
+int wholeFrameWith(uint16_t type, const uint8_t* frame, int length) {
+    return length > 14 && loadBig16(frame + 12) == type ? length : 0;
+}
+
+class DhcpMethod final : public DhcpHost {
+public:
+    void run();
+
+private:
+    int64_t now() override { return static_cast<int64_t>(tick64Get()) / sysClkRateGet(); }
+    uint32_t random() override {
+        uint32_t value = 0;
+        randomBytes(&value, sizeof value);
+        return value;
+    }
+    const uint8_t* mac() override { return mac_; }
+
+    bool send(const std::vector<uint8_t>& message, uint32_t source, uint32_t destination) override {
+        const std::vector<uint8_t> packet =
+            udpDatagram(source, destination, dhcp_client_port, dhcp_server_port, message);
+        const sockaddr_in to = ipv4Address(destination, 0);
+        const DhcpCaptureSend request{interface_, reinterpret_cast<const sockaddr*>(&to), packet.data(),
+                                      destination == 0xFFFFFFFF};
+        return write(frames_, &request, static_cast<int>(packet.size())) >= 0;
+    }
+
+    // Whether somebody answers for the address within half a second.
+    bool addressInUse(uint32_t address) override {
+        const int arp = open("/bpf/arp0", open_read_write);
+        if (arp < 0) return false;
+        const CaptureFilter filter = [](const uint8_t* frame, int length) {
+            return wholeFrameWith(type_arp, frame, length);
+        };
+        ioctl(arp, capture_filter, &filter);
+        ioctl(arp, capture_attach, interface_);
+        ipStack().sendArp(interface_, address, false);
+        const uint64_t end = tick64Get() + static_cast<uint64_t>(sysClkRateGet()) / 2;
+        bool in_use = false;
+        while (!in_use && tick64Get() < end) {
+            fd_set ready;
+            FD_SET(arp, &ready);
+            const timeval step{0, 100'000};
+            if (select(arp + 1, &ready, nullptr, nullptr, &step) <= 0) continue;
+            uint8_t record[256];
+            const CapturedFrame frame(record, read(arp, record, sizeof record));
+            in_use = frame.packet && frame.length >= 28 && loadLittle32(frame.packet + 14) == address;
+        }
+        close(arp);
+        return in_use;
+    }
+
+    void addOptions(DhcpWriter& message, const DhcpLease* lease) override { tcpDhcpSetOptions(message, lease); }
+    int64_t timeToCollectOffers() override { return dmGetUint32D(key_dhcp_arbitration, 5); }
+    bool preferOffer(const DhcpMessage* best, const DhcpMessage& offer) override {
+        return tcpDhcpCheckOffer(best, offer);
+    }
+    bool acceptsBootp() override { return dmGetUint32D(key_bootp_enabled, 0) == 1; }
+    uint32_t configServer() override { return storedAddress(key_config_server); }
+
+    bool takeLease(const DhcpLease& lease) override {
+        if (task.stopping() || !saveReply(lease.parameters, ReplyKind::dhcp)) return false;
+        dmSetUint32(key_dhcp_state, dhcp_configured);
+        return true;
+    }
+    void loseAddress() override {
+        if (!task.stopping()) tcpConfigureStackIP(0, 0, 0, method_dhcp);
+    }
+    bool keepOldAddress() override {
+        const uint32_t address = storedAddress(key_ip_address);
+        if (!std::exchange(keeps_old_address, false) || address == 0) return false;
+        tcpConfigureStack(address, storedAddress(key_subnet_mask), storedAddress(key_default_gateway),
+                          method_dhcp);
+        statusWarn(key_ipv4_status, status_dhcp_degraded);
+        return true;
+    }
+
+    void warn(uint32_t status, uint32_t address) override {
+        address ? tcpSetStatusWarnX(key_ipv4_status, status, address) : statusWarn(key_ipv4_status, status);
+    }
+    void clear(uint32_t status) override { statusClearRange(key_ipv4_status, status, status); }
+
+    bool openDevices();
+    void wait();
+
+    char interface_[16] = "";
+    uint8_t mac_[6] = {};
+    int frames_ = -1, commands_ = -1;
+    DhcpClient client_{*this};
+};
+
+bool DhcpMethod::openDevices() {
+    if (tcpGetFpDev(interface_) != 0 || tcpGetMACAddr(mac_) != 0) return false;
+    frames_ = open("/bpf/dhcpc0", open_read_write);
+    commands_ = open(command_pipe, open_read_only);
+    if (frames_ < 0 || commands_ < 0) return false;
+    const CaptureFilter filter = [](const uint8_t* frame, int length) {
+        return wholeFrameWith(type_ipv4, frame, length);
+    };
+    ioctl(frames_, capture_filter, &filter);
+    return ioctl(frames_, capture_attach, interface_) == 0;
+}
+
+void DhcpMethod::wait() {
+    fd_set ready;
+    FD_SET(frames_, &ready);
+    FD_SET(commands_, &ready);
+    const int64_t left =
+        client_.wakeAt() == DhcpClient::never ? 3600 : std::max<int64_t>(client_.wakeAt() - now(), 0);
+    const timeval time{left, 0};
+    if (select(select_size, &ready, nullptr, nullptr, &time) < 0) {
+        task.pause(sysClkRateGet());
+        return;
+    }
+    Command command;
+    if (FD_ISSET(commands_, &ready) && read(commands_, &command, sizeof command) == sizeof command &&
+        command == Command::verify)
+        client_.verify();
+    if (!FD_ISSET(frames_, &ready)) return;
+    uint8_t record[2048];
+    const CapturedFrame frame(record, read(frames_, record, sizeof record));
+    if (!frame.packet) return;
+    const auto data = udpData({frame.packet, static_cast<size_t>(frame.length)}, dhcp_client_port);
+    if (!data.empty()) client_.onMessage(data);
+}
+
+void DhcpMethod::run() {
+    if (openDevices()) {
+        client_.start();
+        while (!task.stopping()) {
+            wait();
+            if (!task.stopping()) client_.onTime();
+        }
+        // While the link goes down and up nobody would hear it.
+        client_.release(dmGetUint32D(key_mac_toggled, 0) == 0);
+    }
+    if (frames_ >= 0) close(frames_);
+    if (commands_ >= 0) close(commands_);
+}
+
+void tellTask(Command command) {
+    const int pipe = open(command_pipe, open_write_only);
+    if (pipe < 0) return;
+    ioctl(pipe, fio_no_wait, 1);
+    write(pipe, &command, sizeof command);
+    close(pipe);
+}
+
+int verifyLease() {
+    if (!task.running()) return -1;
+    tellTask(Command::verify);
+    return 0;
+}
+
+} // namespace
+
+int tcpDhcpStart() {
+    if (dmGetUint32D(key_dhcp_enabled, 0) != 1) return -1;
+    const uint32_t in_effect = dmGetUint32D(key_method_in_effect, method_none);
+    keeps_old_address = dmGetUint32D(key_method, 0) == method_dhcp &&
+                        (in_effect == method_none || in_effect == method_default_ip) &&
+                        dmGetUint32D(key_dhcp_lease_time, 0) > very_long_lease;
+    dmSetUint32(key_dhcp_state, dhcp_running);
+    statusClearRange(key_ipv4_status, status_dhcp_released, status_dhcp_released);
+    pipeDevCreate(command_pipe, 4, sizeof(Command));
+    return task.start([] { DhcpMethod().run(); });
+}
+
+int tcpDhcpStop() {
+    if (!task.running()) return 0;
+    tellTask(Command::stop);
+    task.stop();
+    dmSetUint32(key_dhcp_state, dhcp_stopped);
+    for (uint32_t status :
+         {status_no_dhcp_server, status_many_refusals, status_dhcp_degraded, status_dhcp_refused,
+          status_lease_too_short, status_server_name_unused, status_dhcp_running})
+        statusClearRange(key_ipv4_status, status, status);
+    return 0;
+}
+
+void bindDhcpMethod() {
+    address_methods.dhcp = {tcpDhcpStart, tcpDhcpStop};
+    address_methods.renewDhcp = verifyLease;
+    address_methods.tellDhcpOfNewNames = verifyLease;
+}
+
+} // namespace vireo

@@ -1,0 +1,15 @@
+#pragma once
+
+// DHCP, BOOTP and RARP as methods of the IPv4 manager (net/ipconfig/ip_stack.h). Start-up binds them; a product without them
+// leaves that out.
+
+namespace vireo {
+
+void bindDhcpMethod();
+void bindBootpMethod();
+void bindRarpMethod();
+
+int tcpDhcpStart(); // 0, or -1 when DHCP is switched off or runs already
+int tcpDhcpStop();
+
+} // namespace vireo
