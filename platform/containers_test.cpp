@@ -1,4 +1,4 @@
-#include "platform/map.h"
+#include "platform/locked_containers.h"
 #include "platform/queue.h"
 
 #include <cerrno>
@@ -147,4 +147,88 @@ TEST(Map, FindsByTextAndByWhatATextBeginsWith) {
     }
     EXPECT_EQ(map.base_lookup("brief"), nullptr);
     EXPECT_EQ(order(map), "ls");
+}
+
+// ------------------------------------------------------------------------------------- containers that tasks share
+
+namespace {
+
+struct Shared : MapEntry {
+    explicit Shared(int most = 1) : MapEntry(most) {}
+};
+
+// Runs something in a task of its own. It reports how far it came.
+struct Other {
+    bool done = false;
+    template<class Work>
+    explicit Other(Work work) {
+        struct Body : TaskBody {
+            Work work;
+            bool& done;
+            Body(Work w, bool& d) : work(w), done(d) {}
+            void run() override {
+                work();
+                done = true;
+            }
+        };
+        taskSpawnBody("other", 70, 0, 0, std::make_unique<Body>(work, done));
+        taskDelay(1);
+    }
+};
+
+} // namespace
+
+TEST(LockedList, WaitsForTheHolderOfTheListAndOfTheElement) {
+    List list("shared"), second("second");
+    ListEntry a(2), b(2);
+    EXPECT_TRUE(list.base_add(&a));
+    ASSERT_EQ(list.listSemTake(), 0);
+    Other adds([&] { list.base_add(&b); });
+    EXPECT_FALSE(adds.done);
+    list.listSemGive();
+    taskDelay(1);
+    EXPECT_TRUE(adds.done);
+
+    ASSERT_EQ(b.leSemTake(), 0);
+    Other removes([&] { list.base_remove(&b); });
+    EXPECT_FALSE(removes.done);
+    b.leSemGive();
+    taskDelay(1);
+    EXPECT_EQ(list.getCount(), 1);
+}
+
+TEST(LockedList, AllowsOneIterationAtATime) {
+    List list("shared");
+    ListEntry a, b;
+    list.base_add(&a);
+    list.base_add(&b);
+    EXPECT_EQ(list.base_getFirst(), &a);
+    EXPECT_EQ(list.base_getFirst(), nullptr);
+    list.doneIterating();
+    EXPECT_EQ(list.base_getFirst(), &a);
+    EXPECT_EQ(list.base_getNext(), &b);
+    EXPECT_EQ(list.base_getNext(), nullptr);
+    EXPECT_EQ(list.base_getFirst(), &a);
+}
+
+TEST(LockedMap, EntriesLeaveWhenTheyOrTheMapEnd) {
+    Shared stays(2);
+    {
+        MapInt numbers("numbers");
+        MapString texts("texts");
+        EXPECT_TRUE(numbers.base_add(1, &stays));
+        EXPECT_TRUE(texts.base_add("one", &stays));
+        {
+            Shared goes(2);
+            EXPECT_TRUE(numbers.base_add(2, &goes));
+        }
+        EXPECT_EQ(numbers.base_lookup(2), nullptr);
+        EXPECT_EQ(numbers.base_lookup(1), &stays);
+        EXPECT_EQ(texts.base_pop(), &stays);
+        EXPECT_EQ(texts.base_lookup("one"), nullptr);
+        EXPECT_TRUE(numbers.removeKey(1));
+        EXPECT_FALSE(numbers.removeKey(1));
+        EXPECT_TRUE(numbers.base_add(3, &stays));
+    }
+    EXPECT_TRUE(stays.isEmpty());
 }
