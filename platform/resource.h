@@ -46,6 +46,7 @@ struct vireo_resource_t {
     uint32_t alarmMessage = 0;
     int intervalTicks = 0;
     char pipeName[30] = "";
+    uint32_t readSize = 0, writeSize = 0; // of a job stream: what was last set
     uint32_t tailMagic = tail;
 };
 

@@ -64,7 +64,7 @@ void StreamChannel::takeWriteRequest(BpPacket* packet) {
     }
     if (status == job_accepted && holds_starts_) {
         holds_starts_ = false;
-        if (Irp* start = std::exchange(held_start_, nullptr)) complete(start);
+        releaseStarts();
     }
     if (!job || job->closed) {
         discard(packet);

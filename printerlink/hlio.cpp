@@ -206,6 +206,10 @@ void Hlio::irpCompleted(Irp* irp) {
     case IrpCode::read:
     case IrpCode::read_chain:
         if (gone) break;
+        if (irp->status == error_channel_reset) { // a part of the job may be lost
+            fail(handle, irp->status);
+            break;
+        }
         handle.completed.push(irp);
         wakeupReader(&handle);
         irp = nullptr;

@@ -57,6 +57,7 @@ void StreamChannel::sendPrintData() {
         if (give_back) sendFront();
         if (irp) complete(irp); // may queue more
     }
+    releaseStarts();
 }
 
 // The channel rests between a job's end and the printer's word that it has finished.

@@ -71,8 +71,8 @@ Irp* StreamChannel::handleIrp(Irp* irp) {
         return irp;
     case IrpCode::start:
         jobEvent(irp->job).finished = false; // a handle may have several jobs, one after the other
-        if (!holds_starts_ || held_start_) return irp;
-        held_start_ = irp;
+        if (mayStart()) return irp;
+        starts_.push(irp);
         return nullptr;
     case IrpCode::end_of_job:
     case IrpCode::broken_off:
@@ -153,10 +153,23 @@ void StreamChannel::service() {
         close(irp);
 }
 
+// A printer that has stopped must not make the card keep all jobs that come meanwhile: their senders wait.
+bool StreamChannel::mayStart() const {
+    constexpr int most_waiting_requests = 16;
+    return !holds_starts_ && print_data_.size() < most_waiting_requests;
+}
+
+void StreamChannel::releaseStarts() {
+    while (!starts_.empty() && mayStart())
+        complete(starts_.pop());
+}
+
 // The task is gone. The job stays known until the printer has confirmed its end.
 void StreamChannel::close(Irp* irp) {
     counters_.close_requests++;
     held_ = false;
+    while (Irp* start = starts_.take([=](const Irp& each) { return each.handle == irp->handle; }))
+        complete(start);
     if (JobEvent* job = find(irp->job)) {
         while (Irp* read = job->reads.pop())
             completeRead(read);
@@ -183,8 +196,9 @@ void StreamChannel::reset() {
     for (JobEvent& job : jobs_)
         while (Irp* read = job.reads.pop())
             complete(read, error_channel_reset);
-    if (Irp* start = std::exchange(held_start_, nullptr)) complete(start, error_channel_reset);
-    holds_starts_ = false;
+    if (std::exchange(holds_starts_, false))
+        while (Irp* start = starts_.pop())
+            complete(start, error_channel_reset);
     while (BpPacket* packet = write_requests_.pop())
         discard(packet);
     sendPrintData();

@@ -45,7 +45,7 @@ public:
     uint32_t requested_number = 0;
 
     Irp* handleIrp(Irp* irp); // as `Backplane::handleIrp`
-    bool startHeld() const { return held_start_; }
+    bool startHeld() const { return holds_starts_ && !starts_.empty(); }
 
     // ------------------------------------------------------------------------------------------ on "tBpTask"
 
@@ -72,6 +72,8 @@ private:
     // Print data
     void sendPrintData();
     bool mayGoOn(const Irp& irp);
+    bool mayStart() const;
+    void releaseStarts();
     void copyPrintData(Irp& irp, Header& request);
     bool mark(const Irp& irp, Header& request);
     void sendFront();
@@ -109,7 +111,7 @@ private:
     bool waits_for_end_ = false; // until the printer has confirmed it
     bool held_ = false;          // the printer may not reset the channel
     bool holds_starts_ = false;  // until the printer has accepted the job
-    Irp* held_start_ = nullptr;
+    IrpQueue starts_;            // jobs that have to wait
     uint32_t write_size_ = WriteBuffers::size, read_size_ = WriteBuffers::size;
     bool coalescing_ = false;
     uint32_t coalesce_size_ = 0;

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdlib>
 
 namespace printer {
 
@@ -135,7 +134,11 @@ const std::vector<Printer::Command> Printer::commands = {
      [](Printer& p, std::string_view rest) {
          p.options_.protocol_level = uint16_t(number(takeWord(rest)));
          if (!rest.empty()) p.options_.printer_class = number(rest);
-         return p.identify(), ok;
+         p.identify();
+         p.questions_.back().answered = [&p](auto&, auto) {
+             p.lendRegistrationPacket();
+         }; // the card registers again
+         return ok;
      }},
     {"task", "NUMBER", "write the card's task register: 1 makes it start anew",
      [](Printer& p, std::string_view rest) { return p.link_.commandCard(uint16_t(number(rest))), ok; }},
@@ -230,8 +233,8 @@ std::string Printer::onChannel(std::string_view rest,
 
 // The process starts anew with nothing but `waitForPower`. Open jobs stay as they are in the folder, and are found there.
 std::string Printer::powerOff() {
-    ::setenv(power_variable, "off", 1);
-    resetCard();
+    constexpr uint64_t time_to_answer = 100'000'000;
+    power_off_at_ = kernel::nanoseconds() + time_to_answer;
     return "off\n";
 }
 

@@ -115,16 +115,19 @@ void Printer::addPrintChannels(std::string_view answer) {
 }
 
 void Printer::lendRegistrationPackets() {
-    for (int i = 0; i < registration_packets; i++) {
-        iioPktHdrType packet;
-        packet.packet_class = cgp_packet;
-        packet.code = cgp_start;
-        link_.post(packet, [this](const iioPktHdrType& answer) { registration(answer); });
-    }
+    for (int i = 0; i < registration_packets; i++)
+        lendRegistrationPacket();
     for (auto& channel : channels_)
         channel->lendBuffers();
     if (management_size_) management_.lendBuffers(management_size_, options_.protocol_level);
     introduced_ = true;
+}
+
+void Printer::lendRegistrationPacket() {
+    iioPktHdrType packet;
+    packet.packet_class = cgp_packet;
+    packet.code = cgp_start;
+    link_.post(packet, [this](const iioPktHdrType& answer) { registration(answer); });
 }
 
 // The card registers its pages and menus in these packets, or asks for a restart. Whatever it is, the printer agrees.

@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
+#include <optional>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
@@ -98,7 +99,9 @@ bool JobFile::open() {
 
 bool JobFile::flush() {
     if (!begun_) return true;
-    kernel::Outside beside_the_card; // a slow disk must not stop it
+    constexpr size_t much = 64 * 1024;
+    std::optional<kernel::Outside> beside_the_card; // a slow disk must not stop it
+    if (waiting_.size() > much) beside_the_card.emplace();
     if (!open()) return false;
     size_t written = 0;
     while (written < waiting_.size()) {

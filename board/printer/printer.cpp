@@ -1,6 +1,7 @@
 #include "board/printer/printer.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <ctime>
 
 namespace printer {
@@ -60,6 +61,11 @@ void Printer::run(void* self) {
 
 uint64_t Printer::work() {
     Working working(lock_);
+    if (power_off_at_) {
+        if (kernel::nanoseconds() < power_off_at_) return power_off_at_;
+        ::setenv(power_variable, "off", 1);
+        resetCard();
+    }
     uint64_t next = 0;
     link_.service();
     bool printing = false;

@@ -66,6 +66,7 @@ private:
     void mapChannels();
     void addPrintChannels(std::string_view mapping);
     void lendRegistrationPackets();
+    void lendRegistrationPacket();
     void registration(const iioPktHdrType& packet);
     void tellCondition();
     void refreshObjects();
@@ -101,6 +102,7 @@ private:
     bool asleep_ = false;
     uint32_t awakenings_ = 0, pages_at_start_ = 0;
     uint16_t management_size_ = 0;
+    uint64_t power_off_at_ = 0;
     int64_t started_at_ = 0; // seconds of the host's clock
     kernel::Semaphore called_{0};
     kernel::Semaphore lock_{kernel::Semaphore::unlocked_mutex}; // held while the printer works
