@@ -1,0 +1,136 @@
+#pragma once
+
+// Compiled pages, and the records that their forms fill. tools/mkarchive writes the archives from plain HTML and
+// a C++ struct for each form; what a program writes by hand are the callbacks of the forms:
+//
+//     int ewaFormServe_FORM(EwsContext*, FORM*)          before the page is rendered: fills in what is to be shown
+//     const char* ewaFormSubmit_FORM(EwsContext*, FORM*) the form was posted: applies it and answers
+//     void* ewaFormSelect_LIST(EwsContext*, EwsOption*, void* iteration)   the options of a list, one by one
+//
+// A submit callback answers with ewsContextSendReply, or returns the path of a page to serve. When it does
+// neither, the browser is told to stay where it is (204). Posted texts stay valid until the request is over;
+// fields that were not posted hold 0 or "".
+
+#include "kits/http/server.h"
+
+#include <array>
+
+namespace http {
+
+// Status of a form's field.
+inline constexpr uint8_t field_served =
+    0x01; // set by the serve callback: show my value, not the page's default
+inline constexpr uint8_t field_posted = 0x10; // set by the kit: the field came back; a checkbox: checked
+
+// The repeated rows of a form.
+template<typename Row, size_t count>
+struct Rows {
+    int32_t posted = 0; // number of the last row that came back
+    std::array<Row, count> row{};
+};
+
+// An option of a list that is made at run time. The first call of a rendering comes with a null iteration, the
+// call that returns null ends the list and fills nothing.
+struct EwsOption {
+    const void* value = nullptr; // of a text list: the text; of a number list: the address of an int32_t
+    const char* text = nullptr;  // what the user sees; null: the value
+    int selected = 0;
+};
+
+// ------------------------------------------------------------------------- what the generated code is made of
+
+enum class FieldType : uint32_t {
+    option = 0, // of the choice before it
+    radio = 1,
+    display_size = 2, // of the text before it
+    select = 3,
+    maximum_length = 4, // of the text before it
+    checkbox = 6,
+    text = 7, // and passwords and buttons
+    hidden = 10,
+    file_handle = 18,
+    file_name = 19,
+    list = 21,
+    rows_start = 23,
+    rows_end = 24
+};
+
+struct OptionDescription {
+    int32_t number;  // place in the archive's option names, from 1
+    uint32_t choice; // the field that it is an option of
+    bool selected;   // by the page
+};
+
+struct ListDescription {
+    void* (*select)(EwsContext*, EwsOption*, void* iteration);
+    bool numbers; // the values are numbers
+};
+
+struct RowsDescription {
+    uint32_t rows;   // at most
+    uint32_t stride; // bytes from row to row
+    int32_t shown;   // fragment that tells how many rows are shown; -1: all
+};
+
+struct FormField {
+    FieldType type;
+    const void*
+        descriptor; // default text, caption, or one of the descriptions above; of a checkbox: non-null when
+                    // the page checks it
+    uint32_t value; // offsets in the form's record; within rows, in the row
+    uint32_t status;
+    const char* name;
+    uint32_t reserved[3];
+};
+
+struct FormBinding {
+    int (*serve)(EwsContext*, void* record);
+    const char* (*submit)(EwsContext*, void* record);
+    uint32_t size; // of the record
+    uint32_t count;
+    const FormField* fields;
+};
+
+struct Cookie {
+    const char* name;
+    const char* path;
+    int32_t value; // fragment that gives it; null or empty: the cookie is not set
+};
+
+inline constexpr uint32_t archive_magic = 0x45576F62;
+inline constexpr uint32_t archive_version = 0x0202;
+
+struct __INTERNALARCHIVE {
+    uint32_t magic;
+    uint32_t version;
+    char built[32];
+    const char* (*emweb_string)(EwsContext*, uint32_t fragment);
+    const char* (*emweb_include)(EwsContext*, uint32_t fragment);
+    const FormBinding* forms;
+    uint32_t form_count;
+    const char* const* options;
+    uint32_t option_count;
+    uint32_t reserved[6];
+    const Cookie* cookies;
+    uint32_t cookie_count;
+    uint32_t reserved2[7];
+    const uint8_t* data;
+    size_t length;
+};
+
+// The true answer of a condition.
+inline constexpr const char* fragment_shown = "1";
+
+// The text of an expression in a page.
+inline const char* fragmentText(const char* text) {
+    return text;
+}
+const char* fragmentText(long number); // valid until the next call
+inline const char* fragmentText(int number) {
+    return fragmentText(static_cast<long>(number));
+}
+inline const char* fragmentText(unsigned number) {
+    return fragmentText(static_cast<long>(number));
+}
+
+} // namespace http

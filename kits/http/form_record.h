@@ -1,0 +1,51 @@
+#pragma once
+
+// The value record of a form: filled by the serve callback and read by the page, or filled from a posted body and
+// read by the submit callback.
+
+#include "kits/http/archive.h"
+
+#include <memory>
+#include <string>
+#include <string_view>
+
+namespace http {
+
+class FormRecord {
+public:
+    FormRecord(const FormBinding& form, const __INTERNALARCHIVE& archive);
+
+    const FormBinding& form;
+    void* data() { return bytes.get(); }
+
+    // The status byte and the value of a field; `row`, from 1, counts for fields of repeated rows.
+    uint8_t& status(const FormField& field, int row);
+    template<typename Value>
+    Value& value(const FormField& field, int row) {
+        return *reinterpret_cast<Value*>(place(field, row) + field.value);
+    }
+
+    // The repeated rows that a field belongs to, or null.
+    const FormField* rowsOf(const FormField& field) const;
+
+    // Puts a posted value in. `value` must live as long as the record. Names that the form does not have are
+    // ignored, and so are choices that it does not offer.
+    void post(std::string_view name, const char* value);
+    void postFile(std::string_view name, const char* file_name, intptr_t handle);
+    bool hasFile(std::string_view name) const;
+
+private:
+    struct Place {
+        const FormField* field = nullptr;
+        int row = 0;
+    };
+    Place find(std::string_view name) const;
+    uint8_t* place(const FormField& field, int row);
+    int32_t optionNumber(const FormField& choice, const char* value) const;
+    void markRow(const FormField& field, int row);
+
+    const __INTERNALARCHIVE& archive;
+    std::unique_ptr<uint8_t[]> bytes;
+};
+
+} // namespace http

@@ -1,0 +1,3 @@
+function greet(text) {
+    document.getElementById("greeting").textContent = text.length + " characters: " + text;
+}
