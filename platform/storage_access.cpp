@@ -194,6 +194,16 @@ int eztImageErase(int partition) {
     return path ? requestFlash(__func__, path, read_write, kernel::flash_erase) : -1;
 }
 
+int eztProvisioningRead(void* buffer) {
+    const KernelBuffer reachable(buffer, provisioning_size);
+    const int file = reachable.valid() ? ztiAppOpen("/dev/provisioning", read_only, 0) : -1;
+    if (file < 0) return -1;
+    const bool complete = ztiAppRead(file, reachable.get(), provisioning_size) == provisioning_size;
+    if (complete) reachable.copyOut(provisioning_size);
+    ztiAppClose(file);
+    return complete ? 0 : -1;
+}
+
 // ---------------------------------------------------------------------------------------------------------- NVRAM
 
 // Opened at the first request, and for good.

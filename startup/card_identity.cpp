@@ -41,7 +41,9 @@ void publish(Key key, const std::string& text, size_t max_length) {
     dmCreateString(key, dmGetDefault, nullptr, nullptr, kept, static_cast<int>(max_length) + 1, kept);
 }
 
-int number(const char* digits) { return (digits[0] - '0') * 10 + digits[1] - '0'; }
+int number(const char* digits) {
+    return (digits[0] - '0') * 10 + digits[1] - '0';
+}
 
 } // namespace
 
@@ -65,7 +67,8 @@ std::string formatMfgDate(const ManufacturingFacts& facts) {
     constexpr int year_length = 366;
     const int day = 7 * number(facts.made + 2);
     if (day < 0 || day >= year_length) return "XX/XXXX";
-    const auto month = std::upper_bound(std::begin(month_ends), std::end(month_ends), day) - std::begin(month_ends) + 1;
+    const auto month =
+        std::upper_bound(std::begin(month_ends), std::end(month_ends), day) - std::begin(month_ends) + 1;
     const char decade = facts.made[0];
     char text[8];
     std::snprintf(text, sizeof text, "%02d/%s%c%c", static_cast<int>(month), decade < '4' ? "19" : "20",

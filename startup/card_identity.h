@@ -8,11 +8,12 @@
 
 namespace vireo {
 
-inline constexpr Key cKeyVrPartitionPtr = 0x0809000E, cKeyVrPartitionType = 0x0809000F, cKeyVrProtocols = 0x08090010,
-                     cKeyVrCardId = 0x08090011, cKeyVrStartType = 0x08090012, cKeyVrHwType = 0x08090013,
-                     cKeyVrFwRev = 0x18090014, cKeyVrCardName = 0x18090015, cKeyVrPartNum = 0x18090016,
-                     cKeyVrMfgId = 0x18090017, cKeyVrConnBits = 0x08090018, cKeyVrCardType = 0x18090019,
-                     cKeyVrBiosRev = 0x1809001A, cKeyVrMfgDate = 0x1809001B, cKeyVrProdName = 0x18090038;
+inline constexpr Key cKeyVrPartitionPtr = 0x0809000E, cKeyVrPartitionType = 0x0809000F,
+                     cKeyVrProtocols = 0x08090010, cKeyVrCardId = 0x08090011, cKeyVrStartType = 0x08090012,
+                     cKeyVrHwType = 0x08090013, cKeyVrFwRev = 0x18090014, cKeyVrCardName = 0x18090015,
+                     cKeyVrPartNum = 0x18090016, cKeyVrMfgId = 0x18090017, cKeyVrConnBits = 0x08090018,
+                     cKeyVrCardType = 0x18090019, cKeyVrBiosRev = 0x1809001A, cKeyVrMfgDate = 0x1809001B,
+                     cKeyVrProdName = 0x18090038;
 inline constexpr Key cKeyVrInitComplete = 0x08090031; // 1 when all services are started
 
 void createVrObjects(int start_type); // start-up only

@@ -15,15 +15,15 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_link_state = 0x080C0004, key_current_mode = 0x080C0102, key_configured_mode = 0x880C0A05;
-constexpr Key key_pjl = 0x080B0023, key_postscript = 0x080B0024, key_pcl = 0x080B005E, key_plotter = 0x080B0068;
-constexpr Key key_device_id = 0x180B001A, key_factory_mac = 0x100C0007, key_web_port = 0x08340150;
+constexpr Key key_web_port = 0x08340150;
 
 struct Mapping {
     uint32_t from, to;
 };
-template <size_t count> uint32_t mapped(const Mapping (&table)[count], uint32_t value, uint32_t otherwise) {
-    const auto* row = std::find_if(std::begin(table), std::end(table), [&](const Mapping& m) { return m.from == value; });
+template<size_t count>
+uint32_t mapped(const Mapping (&table)[count], uint32_t value, uint32_t otherwise) {
+    const auto* row =
+        std::find_if(std::begin(table), std::end(table), [&](const Mapping& m) { return m.from == value; });
     return row == std::end(table) ? otherwise : row->to;
 }
 constexpr Mapping link_states[] = {{1, 1}, {2, 2}, {6, 3}, {7, 4}, {8, 5}, {9, 2}};
@@ -48,7 +48,7 @@ int getWebPort(void*, void* buffer, Key, int, int) {
 }
 
 int getCurrentMode(void*, void* buffer, Key, int, int) {
-    const uint32_t mode = isWLAN() ? 0 : mapped(current_modes, dmGetUint32D(key_current_mode, 0), 0);
+    const uint32_t mode = isWLAN() ? 0 : mapped(current_modes, dmGetUint32D(key_port_configuration, 0), 0);
     std::memcpy(buffer, &mode, sizeof mode);
     return 0;
 }
@@ -56,12 +56,13 @@ int getCurrentMode(void*, void* buffer, Key, int, int) {
 int setConfiguredMode(void*, const void* value, Key, int, int) {
     std::memcpy(&configured_mode, value, sizeof configured_mode);
     if (std::exchange(mode_key_exists, true))
-        dmSetUint32(key_configured_mode, mapped(modes_to_configure, configured_mode, 0));
+        dmSetUint32(key_port_link_setting, mapped(modes_to_configure, configured_mode, 0));
     return 0;
 }
 
 int setMacAddress(void*, const void* value, Key, int, int) {
-    std::memcpy(interface_address.address, static_cast<const MacRecord*>(value)->address, sizeof interface_address.address);
+    std::memcpy(interface_address.address, static_cast<const MacRecord*>(value)->address,
+                sizeof interface_address.address);
     if (std::exchange(address_key_exists, true))
         dmSetStruct(key_mac_address, interface_address.address, sizeof interface_address.address);
     return 0;
@@ -75,9 +76,9 @@ int validateMacAddress(Key, const void* value) {
 }
 
 void createKeys() {
-    dmKeepString(key_printer_model, "", 32);
-    dmKeepString(key_printer_manufacturer, "", 32);
-    dmKeepUint32(key_printer_languages, 0);
+    dmKeepString(key_summary_model, "", 32);
+    dmKeepString(key_summary_manufacturer, "", 32);
+    dmKeepUint32(key_summary_languages, 0);
     dmKeepUint32(key_printer_capabilities, 0);
     dmCreateUint32(key_printer_web_port, getWebPort, nullptr, nullptr, 0, nullptr);
     dmKeepUint32(key_mac_state, mac_up);
@@ -85,13 +86,14 @@ void createKeys() {
     dmKeepUint32(key_interface_changed, 0);
     static uint32_t mode = 0;
     dmCreateUint32(key_interface_mode, getCurrentMode, dmSetDefault, nullptr, 0, &mode);
-    dmCreateUint32(key_interface_mode_configured, dmGetDefault, setConfiguredMode, nullptr, 0, &configured_mode);
+    dmCreateUint32(key_interface_mode_configured, dmGetDefault, setConfiguredMode, nullptr, 0,
+                   &configured_mode);
 
     MacRecord record;
     dmGetStruct(key_mac_address, record.address, sizeof record.address);
-    dmCreateStruct(key_mac_address_record, dmGetDefault, setMacAddress, validateMacAddress, &record, sizeof record,
-                   &interface_address);
-    dmGetStruct(key_factory_mac, record.address, sizeof record.address);
+    dmCreateStruct(key_mac_address_record, dmGetDefault, setMacAddress, validateMacAddress, &record,
+                   sizeof record, &interface_address);
+    dmGetStruct(key_port_factory_address, record.address, sizeof record.address);
     dmKeepStruct(key_default_mac_record, &record, sizeof record);
     dmKeepUint32(key_snmp_community_source, 0);
 }
@@ -99,14 +101,14 @@ void createKeys() {
 // ---------------------------------------------------------------------------------------------------------- checks
 
 void checkLink() {
-    const uint32_t link = dmGetUint32D(key_link_state, 0), state = mapped(link_states, link, link);
+    const uint32_t link = dmGetUint32D(key_port_mac_state, 0), state = mapped(link_states, link, link);
     if (isEthernet() && state != dmGetUint32D(key_mac_state, state)) dmSetUint32(key_mac_toggled, 1);
     dmSetUint32(key_mac_state, state);
 }
 
 void setLanguage(uint32_t language, bool known) {
-    const uint32_t languages = dmGetUint32D(key_printer_languages, 0);
-    dmSetUint32(key_printer_languages, known ? languages | language : languages & ~language);
+    const uint32_t languages = dmGetUint32D(key_summary_languages, 0);
+    dmSetUint32(key_summary_languages, known ? languages | language : languages & ~language);
 }
 
 void checkLanguage(Key key, uint32_t language) {
@@ -114,20 +116,27 @@ void checkLanguage(Key key, uint32_t language) {
     if (known <= 1) setLanguage(language, known);
 }
 
-void checkPjl() { checkLanguage(key_pjl, language_pjl); }
-void checkPostScript() { checkLanguage(key_postscript, language_postscript); }
-void checkPlotter() { checkLanguage(key_plotter, language_plotter); }
+void checkPjl() {
+    checkLanguage(key_speaks_pjl, language_pjl);
+}
+void checkPostScript() {
+    checkLanguage(key_speaks_postscript, language_postscript);
+}
+void checkPlotter() {
+    checkLanguage(key_speaks_plotter_language, language_plotter);
+}
 void checkPcl() {
-    checkLanguage(key_pcl, language_pcl);
+    checkLanguage(key_speaks_pcl, language_pcl);
     setLanguage(language_pcl_xl, dmGetText(key_device_id).find("PCLXL") != std::string::npos);
 }
 
 void checkCurrentMode() {
-    if (!isWLAN()) dmSetUint32(key_interface_mode, mapped(current_modes, dmGetUint32D(key_current_mode, 0), 0));
+    if (!isWLAN())
+        dmSetUint32(key_interface_mode, mapped(current_modes, dmGetUint32D(key_port_configuration, 0), 0));
 }
 
 void checkConfiguredMode() {
-    const uint32_t mode = dmGetUint32D(key_configured_mode, 1);
+    const uint32_t mode = dmGetUint32D(key_port_link_setting, 1);
     if (!isWLAN()) dmSetUint32(key_interface_mode_configured, mapped(configured_modes, mode, configured_mode));
 }
 
@@ -138,10 +147,9 @@ void checkMacAddress() {
 }
 
 void checkDeviceId() {
-    const std::string id = dmGetText(key_device_id);
     char text[32];
-    if (deviceIdGetManufacturer(id.c_str(), text, sizeof text) == 0) dmSetString(key_printer_manufacturer, text);
-    if (deviceIdGetModel(id.c_str(), text, sizeof text) == 0) dmSetString(key_printer_model, text);
+    if (deviceIdGetManufacturer(0, text, sizeof text) >= 0) dmSetString(key_summary_manufacturer, text);
+    if (deviceIdGetModel(0, text, sizeof text) >= 0) dmSetString(key_summary_model, text);
     checkPjl();
     checkPcl();
     checkPostScript();
@@ -152,15 +160,20 @@ constexpr struct {
     Key key;
     void (*check)();
     bool at_start;
-} checks[] = {{key_link_state, checkLink, true},           {key_current_mode, checkCurrentMode, true},
-              {key_configured_mode, checkConfiguredMode, true}, {key_device_id, checkDeviceId, true},
-              {key_pjl, checkPjl, false},                  {key_pcl, checkPcl, false},
-              {key_postscript, checkPostScript, false},    {key_plotter, checkPlotter, false},
+} checks[] = {{key_port_mac_state, checkLink, true},
+              {key_port_configuration, checkCurrentMode, true},
+              {key_port_link_setting, checkConfiguredMode, true},
+              {key_device_id, checkDeviceId, true},
+              {key_speaks_pjl, checkPjl, false},
+              {key_speaks_pcl, checkPcl, false},
+              {key_speaks_postscript, checkPostScript, false},
+              {key_speaks_plotter_language, checkPlotter, false},
               {key_mac_address, checkMacAddress, false}};
 
 void vivodizUdrTask() {
     const int changes = open(nm_device, open_read_only);
-    for (const auto& row : checks) nmAddFilter(changes, row.key);
+    for (const auto& row : checks)
+        nmAddFilter(changes, row.key);
     for (const auto& row : checks)
         if (row.at_start) row.check();
     while (true) {

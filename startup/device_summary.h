@@ -7,8 +7,8 @@
 
 namespace vireo {
 
-inline constexpr Key key_printer_model = 0x184B0001, key_printer_manufacturer = 0x184B0002;
-inline constexpr Key key_printer_languages = 0x084B0003;
+inline constexpr Key key_summary_model = 0x184B0001, key_summary_manufacturer = 0x184B0002;
+inline constexpr Key key_summary_languages = 0x084B0003;
 enum PrinterLanguage : uint32_t {
     language_pjl = 0x1,
     language_pcl = 0x10,

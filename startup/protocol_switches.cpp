@@ -3,13 +3,14 @@
 #include "datastore/dm.h"
 #include "datastore/log.h"
 #include "datastore/nm.h"
+#include "datastore/system_keys.h"
 #include "net/socket.h"
 #include "platform/alarm.h"
 #include "platform/errors.h"
 #include "platform/manufacturing.h"
 #include "platform/pipe.h"
 #include "platform/task.h"
-#include "startup/shutdown.h"
+#include "printerlink/keys.h"
 
 #include <cstring>
 
@@ -18,11 +19,12 @@ namespace vireo {
 namespace {
 
 constexpr uint32_t switch_mark = 0xAA000000, switch_bits = 0x3E;
-constexpr Key key_printer_class = 0x080B001C;
 constexpr uint32_t class_without_legacy_protocols = 5;
 constexpr Key key_client_id = 0x910C000C, key_factory_address = 0x900C000D;
-constexpr int request_ipv4_switch = static_cast<int>(0xC0047378), request_ipv6_switch = static_cast<int>(0xC0047385);
-constexpr LogCode report_no_ipv4_socket = 0x3B030150, report_no_ipv6_socket = 0x3B030167, report_select = 0x3B0201E1;
+constexpr int request_ipv4_switch = static_cast<int>(0xC0047378),
+              request_ipv6_switch = static_cast<int>(0xC0047385);
+constexpr LogCode report_no_ipv4_socket = 0x3B030150, report_no_ipv6_socket = 0x3B030167,
+                  report_select = 0x3B0201E1;
 
 uint32_t switches = getDefaultTransportSettings();
 
@@ -64,7 +66,8 @@ int tellStack(int request, uint32_t on, LogCode report) {
     return 0;
 }
 
-template <int request, LogCode report> int setStackProtocol(void* context, const void* value, Key key, int length, int index) {
+template<int request, LogCode report>
+int setStackProtocol(void* context, const void* value, Key key, int length, int index) {
     dmSetDefault(context, value, key, length, index);
     uint32_t on;
     std::memcpy(&on, value, sizeof on);
@@ -159,7 +162,9 @@ void SwitchTask::settled(StackNumber number) {
     const bool on = curState_ & stack.bit;
     if (number == appletalk) {
         stack.second_phase = !stack.second_phase;
-        const int told = !stack.second_phase ? -1 : on ? dmSetUint32(stack.state, 1) : dmSetUint32(stack.protocol, 0);
+        const int told = !stack.second_phase ? -1
+                         : on                ? dmSetUint32(stack.state, 1)
+                                             : dmSetUint32(stack.protocol, 0);
         if (told < 0)
             stack.second_phase = false;
         else
@@ -176,8 +181,8 @@ void SwitchTask::settled(StackNumber number) {
 }
 
 bool SwitchTask::onNotification(const Notification& change) {
-    if (change.key == key_stop_applications) {
-        dmIncrement(key_application_stopped, 1);
+    if (change.key == key_shutdown_applications) {
+        dmIncrement(key_applications_stopped, 1);
         return false;
     }
     if (change.key == cKeyVrProtoStateExt) processStateChange();
@@ -202,8 +207,9 @@ void SwitchTask::run() {
     const int changes = open(nm_device, open_read_only);
     if (changes < 0) return;
     nmAddFilter(changes, cKeyVrProtoStateExt);
-    nmAddFilter(changes, key_stop_applications);
-    for (const Stack& stack : stacks) nmAddFilter(changes, stack.acknowledgement);
+    nmAddFilter(changes, key_shutdown_applications);
+    for (const Stack& stack : stacks)
+        nmAddFilter(changes, stack.acknowledgement);
 
     for (bool running = true; running;) {
         fd_set ready;
@@ -215,7 +221,8 @@ void SwitchTask::run() {
             continue;
         }
         uint32_t expired[2];
-        if (FD_ISSET(pipe_, &ready) && read(pipe_, expired, sizeof expired) == sizeof expired && expired[0] < stack_count) {
+        if (FD_ISSET(pipe_, &ready) && read(pipe_, expired, sizeof expired) == sizeof expired &&
+            expired[0] < stack_count) {
             stacks[expired[0]].owed = 0;
             settled(static_cast<StackNumber>(expired[0]));
         }
@@ -257,14 +264,16 @@ void createClientId() {
 } // namespace
 
 void createVrPersistObjects() {
-    dmCreateUint32(cKeyVrProtoStateExt, dmGetDefault, setVrProtoStateExt, dmValDefault, getDefaultTransportSettings(), &switches);
+    dmCreateUint32(cKeyVrProtoStateExt, dmGetDefault, setVrProtoStateExt, dmValDefault,
+                   getDefaultTransportSettings(), &switches);
     if (dmGetUint32D(key_printer_class, 0) == class_without_legacy_protocols)
         dmSetUint32(cKeyVrProtoStateExt, switches & ~(switch_ipx | switch_llc | switch_appletalk));
     createClientId();
     uint8_t address[6] = {};
     mfginfoGetMacAddr(address);
     dmKeepStruct(key_factory_address, address, sizeof address);
-    for (StackNumber number : {ipx, appletalk, llc}) createStackKeys(stacks[number]);
+    for (StackNumber number : {ipx, appletalk, llc})
+        createStackKeys(stacks[number]);
     dmKeepUint32(cKeyVrTcpMSL, 15, valVrTcpMSL);
 }
 
@@ -273,6 +282,8 @@ void createVrNetCfgObjects() {
     createStackKeys(stacks[ipv6_stack], setStackProtocol<request_ipv6_switch, report_no_ipv6_socket>);
 }
 
-void configStart() { taskSpawn("ztconf", 70, 0, 8192, ztConf); }
+void configStart() {
+    taskSpawn("ztconf", 70, 0, 8192, ztConf);
+}
 
 } // namespace vireo

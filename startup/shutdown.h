@@ -1,19 +1,17 @@
 #pragma once
 
 // Ending in order: first the applications, then the services. Each is told through a key and says that it has stopped
-// through another; who does not answer holds nobody up for long.
+// through another (datastore/system_keys.h); who does not answer holds nobody up for long.
 
-#include "datastore/key.h"
+#include <cstdint>
 
 namespace vireo {
 
-inline constexpr Key key_stop_applications = 0x080F0000, key_application_stopped = 0x080F0001;
-inline constexpr Key key_stop_services = 0x080F0002, key_service_stopped = 0x080F0003;
-
 void shutdownInit(); // start-up only
 
-int shutdownApps();             // wakes the printer first; 0, or -1 when the wait failed
-int shutdownServices(int mode); // then restarts the card through the printer link
+int shutdownApps(); // wakes the printer first; 0, or -1 when the wait failed
+int shutdownServices(
+    int mode); // saves the settings and restarts the card; does not return unless the wait failed
 int shutdownAll(int mode);
 
 // Routines that run about twice a second, one after another, until the services stop. They must not wait for long.

@@ -40,6 +40,7 @@ DeviceFiles::DeviceFiles(const std::string& folder)
       languages_(folder + "/languages.flash", languages_size, StorageArea::Room::as_needed),
       record_(folder + "/card.nvram", sizeof(ManufacturingRecord)),
       printer_(folder + "/printer.nvram", printer_nvram_size),
+      provisioning_(folder + "/provisioning.key", provisioning_size),
       devices_{
           {"/dev/rdsk_zti_cfg0", Kind::aligned_flash, &sector_0_},
           {"/dev/rdsk_zti_cfg1", Kind::aligned_flash, &sector_1_},
@@ -49,6 +50,7 @@ DeviceFiles::DeviceFiles(const std::string& folder)
           {"/qvmnt/dsk_zti_ss/langs", Kind::plain_file, &languages_},
           {"/dev/nvram_prot", Kind::record, &record_},
           {"/dev/nvram_zti", Kind::printer_nvram, &printer_},
+          {"/dev/provisioning", Kind::plain_file, &provisioning_},
       } {}
 
 std::string DeviceFiles::prepare() {
@@ -59,6 +61,11 @@ std::string DeviceFiles::prepare() {
     if (!record_.exists()) {
         const ManufacturingRecord record = newManufacturingRecord();
         if (const int error = record_.replace(&record, sizeof record)) return std::strerror(error);
+    }
+    if (!provisioning_.exists()) {
+        const auto material = newProvisioning();
+        if (const int error = provisioning_.replace(material.data(), material.size()))
+            return std::strerror(error);
     }
     for (const Device& device : devices_) {
         char byte;

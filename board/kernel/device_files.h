@@ -64,7 +64,7 @@ private:
     int readFile(OpenFile& file, uint32_t buffer, uint32_t count);
     int seek(OpenFile& file, int32_t offset, uint32_t whence);
 
-    StorageArea sector_0_, sector_1_, security_, firmware_, languages_, record_, printer_;
+    StorageArea sector_0_, sector_1_, security_, firmware_, languages_, record_, printer_, provisioning_;
     std::vector<Device> devices_;
     std::vector<OpenFile> open_files_;
 };

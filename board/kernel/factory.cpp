@@ -64,4 +64,10 @@ ManufacturingRecord newManufacturingRecord() {
     return record;
 }
 
+std::array<uint8_t, provisioning_size> newProvisioning() {
+    std::array<uint8_t, provisioning_size> material;
+    fillRandom(material.data(), material.size());
+    return material;
+}
+
 } // namespace kernel

@@ -2,6 +2,8 @@
 
 // What the factory writes into a new card's manufacturing record: who this card is.
 
+#include <array>
+#include <cstddef>
 #include <cstdint>
 
 namespace kernel {
@@ -30,5 +32,9 @@ static_assert(sizeof(ManufacturingRecord) == 1280);
 
 // A record with an address and a seed of its own, made today.
 ManufacturingRecord newManufacturingRecord();
+
+// Key material that belongs to one card alone. What the card stores is encrypted with it among other things.
+inline constexpr size_t provisioning_size = 512;
+std::array<uint8_t, provisioning_size> newProvisioning();
 
 } // namespace kernel

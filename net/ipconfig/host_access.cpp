@@ -1,0 +1,107 @@
+#include "net/ipconfig/host_access.h"
+
+#include "datastore/dm.h"
+#include "net/ipconfig/addresses.h"
+#include "net/socket.h"
+#include "platform/bytes.h"
+
+#include <cstring>
+
+namespace vireo {
+
+namespace {
+
+constexpr int bad_value = static_cast<int>(0x8000000B), bad_length = static_cast<int>(0xA000000D),
+              list_full = static_cast<int>(0xA0000012), bad_index = static_cast<int>(0xA0000010),
+              known_already = static_cast<int>(0xA0000014);
+constexpr uint32_t one_host = 0xFFFFFFFF;
+
+int validateEntry(Key, const void* value) {
+    AccessEntry entry;
+    std::memcpy(&entry, value, sizeof entry);
+    if (entry.address == 0 || tcpValidateIPforAcl(entry.address, entry.mask ? entry.mask : one_host)) return 0;
+    errno = bad_value;
+    return -1;
+}
+
+int validateCount(Key, const void* value) {
+    uint32_t count;
+    std::memcpy(&count, value, sizeof count);
+    if (count <= most_access_entries) return 0;
+    errno = bad_value;
+    return -1;
+}
+
+} // namespace
+
+int vireoAclInit() {
+    const AccessEntry none;
+    const int list = dmKeepStruct(key_access_list, &none, sizeof none, validateEntry, most_access_entries);
+    return dmKeepUint32(key_access_count, 0, validateCount) < 0 ? -1 : list;
+}
+
+bool tcpValidateHost(uint32_t address) {
+    if ((address & 0xFF) == 127) return true;
+    for (int index = 0; index < most_access_entries; ++index) {
+        AccessEntry entry;
+        if (dmGetStruct(key_access_list, &entry, index) < 0) return false;
+        if (entry.address == 0) return index == 0;
+        const uint32_t mask = entry.mask ? entry.mask : one_host;
+        if (((address ^ entry.address) & mask) == 0) return true;
+    }
+    return false;
+}
+
+uint32_t ipv4Of(const sockaddr* address) {
+    if (address->sa_family == family_ipv4) return reinterpret_cast<const sockaddr_in*>(address)->sin_addr;
+    if (address->sa_family != family_ipv6) return 0;
+    constexpr uint8_t mapped[12] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
+    const uint8_t* bytes = reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr;
+    return std::memcmp(bytes, mapped, sizeof mapped) == 0 ? loadLittle32(bytes + sizeof mapped) : 0;
+}
+
+bool validateIpHost(const sockaddr* peer) {
+    const uint32_t address = ipv4Of(peer);
+    return address == 0 ? peer->sa_family == family_ipv6 : tcpValidateHost(address);
+}
+
+uint32_t tcpClientIpAddress(int descriptor) {
+    sockaddr_storage peer;
+    int length = sizeof peer;
+    if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &length) < 0) return 0;
+    return ipv4Of(reinterpret_cast<const sockaddr*>(&peer));
+}
+
+int qvUtilProcessAccessList(TmSession session, Key key, const AccessEntry* wanted, int length, int index) {
+    if (key != key_access_list || length != sizeof(AccessEntry)) return bad_length;
+    if (index >= most_access_entries) return list_full;
+    if (index < 0) return bad_index;
+    SessionValues values(session);
+    const auto count = static_cast<int>(values.word(key_access_count));
+    AccessEntry entry = *wanted;
+
+    if (entry.address == 0 && entry.mask == 0) {
+        const AccessEntry none;
+        for (int i = 0; i < most_access_entries; ++i)
+            if (const int refusal = values.set(key, &none, sizeof none, i)) return refusal;
+        return values.set(key_access_count, 0u);
+    }
+    if (entry.address == 0) {
+        if (count == 0) return bad_value;
+        AccessEntry last;
+        values.get(key, &last, sizeof last, count - 1);
+        last.mask = entry.mask;
+        return values.set(key, &last, sizeof last, count - 1);
+    }
+    if (entry.mask == 0) entry.mask = one_host;
+    for (int i = 0; i < count; ++i) {
+        AccessEntry known;
+        values.get(key, &known, sizeof known, i);
+        if (known.address == entry.address && known.mask == entry.mask) return known_already;
+    }
+    if (count >= most_access_entries) return list_full;
+    if (const int refusal = values.set(key, &entry, sizeof entry, count)) return refusal;
+    return values.set(key_access_count, static_cast<uint32_t>(count + 1));
+}
+
+} // namespace vireo

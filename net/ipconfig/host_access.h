@@ -1,0 +1,28 @@
+#pragma once
+
+// The host access list: up to ten hosts or networks that may print and configure. With an empty list everybody may.
+
+#include "datastore/tm.h"
+#include "net/socket_address.h"
+
+namespace vireo {
+
+struct AccessEntry { // words in network order
+    uint32_t address = 0, mask = 0xFFFFFFFF;
+};
+inline constexpr Key key_access_list = 0x9001103D;  // ten of them; the first with address 0 ends the list
+inline constexpr Key key_access_count = 0x88011009; // how many are in use
+inline constexpr int most_access_entries = 10;
+
+int vireoAclInit(); // start-up only: creates the keys
+
+bool tcpValidateHost(uint32_t address);          // loopback always may
+bool validateIpHost(const sockaddr* peer);       // native IPv6 clients are not judged
+uint32_t tcpClientIpAddress(int descriptor);     // a socket's peer; 0 when it is no IPv4 host
+uint32_t ipv4Of(const sockaddr* address);        // also out of ::ffff:a.b.c.d; else 0
+
+// The line interface's way to change the list: {0, 0} clears it, {0, mask} changes the last entry's mask, everything else is
+// added. 0, or the refusal's code.
+int qvUtilProcessAccessList(TmSession session, Key key, const AccessEntry* entry, int length, int index);
+
+} // namespace vireo

@@ -1,0 +1,259 @@
+#include "printsvc/print_port.h"
+
+#include "datastore/log.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/host_access.h"
+#include "net/ipconfig/keys.h"
+#include "platform/bytes.h"
+#include "platform/errors.h"
+#include "platform/task.h"
+#include "printerlink/job_stream.h"
+#include "printsvc/print_statistics.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vireo {
+
+namespace {
+
+constexpr int segment = 1460, ordinary_backlog = 23;
+constexpr LogCode report_no_port = 0x51010100, report_aborted = 0x51010101;
+constexpr char error_of_printer[] = "peripheral error", error_unknown[] = "unknown error",
+               idle_too_long[] = "idle timeout";
+
+bool wouldBlock() {
+    return errno == error_would_block || errno == error_again;
+}
+
+void setNonBlocking(int descriptor) {
+    ioctl(descriptor, fio_no_wait, 1);
+}
+
+uint16_t portOf(const sockaddr_storage& address) { // IPv4 and IPv6 have it at the same place
+    return swap16(reinterpret_cast<const sockaddr_in&>(address).sin_port);
+}
+
+} // namespace
+
+PrintPort::~PrintPort() {
+    if (busy()) abort("local application reset");
+    if (listener_ >= 0) close(listener_);
+}
+
+bool PrintPort::open() {
+    listener_ = socket(family_ipv4, socket_stream, 0);
+    const sockaddr_in here = ipv4Address(any_ipv4, static_cast<uint16_t>(tcp_port_));
+    if (listener_ >= 0) {
+        setNonBlocking(listener_);
+        setsockopt(listener_, socket_option::level, socket_option::reuse_address, 1);
+        setsockopt(listener_, socket_option::level, socket_option::send_buffer, 3 * segment);
+        const bool one_at_a_time = dmGetUint32D(key_multiple_tcp_connections, 0) == 1;
+        if (bind(listener_, &here) == 0 &&
+            listen(listener_, one_at_a_time ? print_backlog : ordinary_backlog) == 0)
+            return true;
+        close(std::exchange(listener_, -1));
+    }
+    logError(report_no_port, "TCP port %d cannot take print jobs (error %d)", tcp_port_, errno);
+    return false;
+}
+
+// ------------------------------------------------------------------------------------------------------------- waiting
+
+void PrintPort::addTo(fd_set* read, fd_set* write) const {
+    if (!busy() && job_ < 0) {
+        FD_SET(listener_, read);
+        return;
+    }
+    if (busy() && !client_ended_ && !received_) FD_SET(connection_, read);
+    if (busy() && back_length_ > 0) FD_SET(connection_, write);
+    const bool end_is_due = client_ended_ && !end_sent_;
+    if (job_ >= 0 && (received_ || end_is_due)) FD_SET(job_, write);
+    if (job_ >= 0 && back_length_ == 0 && !printer_finished_) FD_SET(job_, read);
+}
+
+uint64_t PrintPort::deadline() const {
+    const uint32_t seconds = dmGetUint32D(key_idle_timeout, 270);
+    if (!busy() || seconds == 0 || conditions_.timers_stand) return 0;
+    // A client that has sent everything only waits for the printer.
+    return idle_since_ +
+           static_cast<uint64_t>(seconds) * static_cast<uint64_t>(sysClkRateGet()) * (client_ended_ ? 2 : 1);
+}
+
+void PrintPort::restartTimer() {
+    idle_since_ = tick64Get();
+}
+
+void PrintPort::serve(const fd_set& read, const fd_set& write) {
+    if (!busy() && job_ < 0) {
+        if (FD_ISSET(listener_, &read)) accept();
+        return;
+    }
+    if (busy() && FD_ISSET(connection_, &write)) sendToClient();
+    if (job_ >= 0 && FD_ISSET(job_, &read)) readFromPrinter();
+    if (job_ >= 0 && FD_ISSET(job_, &write)) writeToPrinter();
+    if (busy() && FD_ISSET(connection_, &read)) receive();
+    finishWhenDone();
+    checkTimer();
+}
+
+void PrintPort::checkTimer() {
+    const uint64_t end = deadline();
+    if (end == 0 || tick64Get() < end) return;
+    if (received_) return restartTimer(); // it is the printer that is slow
+    dmIncrement(count_idle, 1);
+    abort(idle_too_long);
+}
+
+// ----------------------------------------------------------------------------------------------------------- a client
+
+bool PrintPort::admit() {
+    const auto* address = reinterpret_cast<const sockaddr*>(&client_);
+    if (validateIpHost(address)) return true;
+    dmIncrement(count_denied, 1);
+    dmSetIpAddr(denied_client, ipv4Of(address));
+    return false;
+}
+
+void PrintPort::accept() {
+    int length = sizeof client_;
+    connection_ = vireo::accept(listener_, reinterpret_cast<sockaddr*>(&client_), &length);
+    if (connection_ < 0) {
+        if (!wouldBlock()) dmIncrement(count_refused, 1);
+        return;
+    }
+    if (!admit()) {
+        close(std::exchange(connection_, -1));
+        return;
+    }
+    setNonBlocking(connection_);
+    receive_size_ = static_cast<int>(std::max<uint32_t>(dmGetUint32D(key_tcp_window, 32120), segment));
+    setsockopt(connection_, socket_option::level, socket_option::send_buffer, 3 * segment);
+    if (dmGetUint32D(key_write_mode, 0)) setsockopt(connection_, tcp_option::level, tcp_option::no_delay, 1);
+
+    job_ = qvNgJobStreamOpen(job_stream_print);
+    if (job_ < 0) {
+        dmIncrement(count_refused, 1);
+        close(std::exchange(connection_, -1));
+        return;
+    }
+    flushes_ = dmGetUint32D(key_buffer_packing, 0);
+    waits_for_printer_ = dmGetUint32D(key_interlock, 1);
+    client_ended_ = end_sent_ = printer_finished_ = false;
+    back_length_ = back_sent_ = 0;
+    total_received_ = total_sent_ = 0;
+    restartTimer();
+
+    dmIncrement(count_accepted, 1);
+    dmIncrement(count_connected, 1);
+    dmSetIpAddr(present_client, ipv4Of(reinterpret_cast<const sockaddr*>(&client_)));
+    dmSetUint32(present_client_port, portOf(client_));
+}
+
+void PrintPort::receive() {
+    int length = receive_size_;
+    received_ = zbufSockRecv(connection_, 0, &length);
+    if (received_) {
+        received_length_ = length;
+        total_received_ += static_cast<uint32_t>(length);
+        return restartTimer();
+    }
+    if (length < 0) {
+        if (!wouldBlock()) abort(error_unknown);
+        return;
+    }
+    client_ended_ = true;
+    restartTimer();
+    if (!waits_for_printer_) closeConnection(false);
+}
+
+void PrintPort::sendToClient() {
+    const int sent = send(connection_, back_ + back_sent_, back_length_ - back_sent_, 0);
+    if (sent < 0) {
+        if (wouldBlock()) return;
+        // Who has gone after sending everything does not want the answer; his job is whole all the same.
+        if (!client_ended_) return abort(error_unknown);
+        back_length_ = back_sent_ = 0;
+        return;
+    }
+    total_sent_ += static_cast<uint32_t>(sent);
+    back_sent_ += sent;
+    if (back_sent_ == back_length_) back_length_ = back_sent_ = 0;
+}
+
+// ---------------------------------------------------------------------------------------------------------- the printer
+
+void PrintPort::writeToPrinter() {
+    if (received_) {
+        if (qvNgJobStreamWriteZbuf(job_, received_, received_length_) < 0) {
+            if (!wouldBlock()) abort(error_of_printer);
+            return;
+        }
+        received_ = 0; // the job's now
+        if (flushes_) qvNgJobStreamWriteFlush(job_);
+    } else if (client_ended_ && !end_sent_) {
+        if (qvNgJobStreamWriteEOJ(job_, job_end) < 0) {
+            if (!wouldBlock()) abort(error_of_printer);
+            return;
+        }
+        end_sent_ = true;
+    }
+}
+
+void PrintPort::readFromPrinter() {
+    const int length = qvNgJobStreamRead(job_, back_, sizeof back_);
+    if (length > 0) {
+        back_length_ = clientMayHear() ? length : 0;
+        return;
+    }
+    if (length == 0 || errno == error_no_data_now || wouldBlock()) return;
+    if (errno == error_printer_finished) {
+        printer_finished_ = end_sent_; // an earlier message is of another job
+        return;
+    }
+    dmIncrement(count_closed_by_printer, 1);
+    abort(error_of_printer);
+}
+
+// The answers that still wait for the client go out before the connection ends.
+void PrintPort::finishWhenDone() {
+    if (job_ >= 0 && end_sent_ && (printer_finished_ || !busy())) closeJob();
+    if (busy() && job_ < 0 && back_length_ == 0) closeConnection(false);
+}
+
+// --------------------------------------------------------------------------------------------------------------- ending
+
+void PrintPort::closeJob() {
+    qvNgJobStreamClose(std::exchange(job_, -1));
+}
+
+void PrintPort::closeConnection(bool at_once) {
+    if (at_once) setsockopt(connection_, socket_option::level, socket_option::linger, linger{1, 0});
+    close(std::exchange(connection_, -1));
+    dmIncrement(count_connected, -1);
+    dmSetIpAddr(present_client, 0);
+    dmSetUint32(bytes_received, total_received_);
+    dmSetUint32(bytes_sent, total_sent_);
+    dmIncrement(all_bytes_received, static_cast<int>(total_received_));
+    dmIncrement(all_bytes_sent, static_cast<int>(total_sent_));
+}
+
+void PrintPort::abort(const char* reason) {
+    const uint32_t address = ipv4Of(reinterpret_cast<const sockaddr*>(&client_));
+    logInfo(report_aborted, "connection with %s:%d aborted: %s", dottedForm(address).c_str(), portOf(client_),
+            reason);
+    dmIncrement(count_aborted, 1);
+    dmSetString(reason_of_abort, reason);
+    dmSetIpAddr(aborted_client, address);
+    dmSetUint32(aborted_client_port, portOf(client_));
+    dmSetUint32(time_of_abort, tickGet());
+
+    if (busy()) closeConnection(true);
+    if (received_) zbufDelete(std::exchange(received_, 0));
+    back_length_ = back_sent_ = 0;
+    if (job_ < 0) return;
+    if (!end_sent_) qvNgJobStreamWriteEOJ(job_, job_end_broken_off);
+    closeJob();
+}
+
+} // namespace vireo

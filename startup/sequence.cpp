@@ -1,0 +1,143 @@
+#include "startup/sequence.h"
+
+#include "board/kernel/kernel.h"
+#include "datastore/attributes.h"
+#include "datastore/dm.h"
+#include "datastore/flash_driver.h"
+#include "datastore/log.h"
+#include "datastore/nm.h"
+#include "datastore/persistence.h"
+#include "datastore/system_manager.h"
+#include "net/capture.h"
+#include "net/ipconfig/dhcp_method.h"
+#include "net/ipconfig/ip_stack.h"
+#include "net/ipconfig/keys.h"
+#include "net/ipconfig/manager.h"
+#include "net/ipconfig/parameters.h"
+#include "net/stack_start.h"
+#include "platform/alarm.h"
+#include "platform/board_port.h"
+#include "platform/nvs.h"
+#include "platform/task.h"
+#include "printerlink/hlio.h"
+#include "printerlink/start.h"
+#include "startup/card_identity.h"
+#include "startup/device_summary.h"
+#include "startup/protocol_switches.h"
+#include "startup/shutdown.h"
+
+namespace vireo {
+
+namespace {
+
+constexpr LogCode report_no_notifications = 0x3B010414, report_select = 0x3B010426,
+                  report_no_stack = 0x3B01026E, report_application = 0x3B010300;
+
+// Waits while the key's value is one that `waits` says to wait for. Returns at once when it cannot be read.
+void waitForKey(Key key, bool (*waits)(uint32_t)) {
+    const int changes = open(nm_device, open_read_only);
+    if (changes < 0) {
+        logError(report_no_notifications, "start-up cannot wait for key 0x%x", key);
+        return;
+    }
+    nmAddFilter(changes, key);
+    uint32_t value;
+    while (dmGetUint32(key, &value) >= 0 && waits(value)) {
+        fd_set ready;
+        FD_SET(changes, &ready);
+        if (select(changes + 1, &ready, nullptr, nullptr, nullptr) < 0)
+            logError(report_select, "start-up cannot wait for key 0x%x", key);
+        for (Notification change; nmRead(changes, &change);) {
+        }
+    }
+    close(changes);
+}
+
+void waitBPInit() {
+    waitForKey(key_link_state, [](uint32_t state) { return state == link_waiting; });
+}
+
+void waitIPConfig() {
+    taskDelay(sysClkRateGet());
+    waitForKey(loamKeyTcpConfigTCPIPState, [](uint32_t state) { return state == 0; });
+}
+
+// What has to wait for an address.
+void ztStartJr() {
+    waitIPConfig();
+    kernel::startIsOver();
+}
+
+void createCaptureDevices() {
+    vxwCreateBootpBpfDevice("/bpf/bootp");
+    vxwCreateRarpDevice(nullptr);
+    vxwCreateDhcpBpfDevice("/bpf/dhcpc");
+    vxwCreateArpBpfDevice("/bpf/autoip-arp");
+    vxwCreateBpfDevice("/bpf/def_arp_only", 1, 0x1000);
+    vxwCreateBpfDevice("/bpf/all_ip", 1, 0x1000);
+    vxwCreateArpBpfDevice("/bpf/arp");
+}
+
+void bringUpStorage(int start_type) {
+    bgPollInit();
+    tmInit();
+    nvsInit();
+    sfsInit();
+    nmInit();
+    bgPollNmOpen();
+    dmInit(start_type, dm_mode_full);
+    createVrObjects(start_type);
+}
+
+void bringUpPrinterLink() {
+    hlioInit();
+    BpInit();
+    waitBPInit();
+    dmSetUint32(cKeyDmReset, dm_reset_done);
+}
+
+void bringUpNetwork(const Product& product) {
+    if (usrNetInit() != 0) logError(report_no_stack, "no network stack");
+    if (product.finds_address_by_server) createCaptureDevices();
+    usrFacilitiesInit();
+    createVrNetCfgObjects();
+    vivodizInit();
+    TransactionManagerInit();
+    dataObjAttrLibInit();
+    tcpStat_init();
+    bindIpStackToNetwork();
+    if (product.finds_address_by_server) {
+        bindDhcpMethod();
+        bindBootpMethod();
+        bindRarpMethod();
+    }
+    vireo_tcpMgrInit();
+    sysMgrInit();
+}
+
+void start(std::span<const Application> applications) {
+    for (const Application& application : applications)
+        if (application.start() < 0)
+            logError(report_application, "%s did not start; the others go on", application.name);
+}
+
+} // namespace
+
+void bringUp(const Product& product) {
+    bringUpStorage(sysGetStartType());
+    bringUpPrinterLink();
+
+    createVrPersistObjects();
+    shutdownInit();
+    configStart();
+    bringUpNetwork(product);
+
+    taskSpawn("strtjr", 5, 0, 0x2000, ztStartJr);
+    start(product.initialise);
+    start(product.activate);
+
+    dmSetUint32(cKeyVrInitComplete, 1);
+    tDmFileOps_release(); // from here on, settings are saved
+}
+
+} // namespace vireo

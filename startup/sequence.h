@@ -1,0 +1,29 @@
+#pragma once
+
+// The order in which a product comes up, from the first device to the last service. It fixes who may rely on whom: a step
+// reads the keys, devices and tasks that earlier ones have made.
+//
+// What differs between the products is data: a product says which parts it has, and lists its services. To add a service,
+// add its rows to that list (fwfull/applications.cpp) and change nothing else.
+
+#include <span>
+
+namespace vireo {
+
+// A service's step. A failure is said on the console and in the log, and does not stop the others.
+struct Application {
+    const char* name;
+    int (*start)(); // 0, or negative
+};
+
+struct Product {
+    std::span<const Application>
+        initialise; // all of these come before the first of the next: keys and registrations
+    std::span<const Application> activate; // tasks
+    bool finds_address_by_server = true;   // DHCP, BOOTP and RARP, and the capture devices that they need
+};
+
+// Runs in the task "ztstrt", above all others: a task that it creates first runs when this one waits or ends.
+void bringUp(const Product& product);
+
+} // namespace vireo
