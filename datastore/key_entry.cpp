@@ -203,6 +203,7 @@ int PersKeyInfo::dmCreate(const void* initial, int length, int start_type) {
     std::vector<Bytes> saved;
     const bool forget = start_type == start_type_cold_reset && !isAlwaysPersistent(key_);
     if (state_ == State::was_read && !forget) saved = std::move(values_);
+    state_ = State::created; // already for its own functions, which may ask the store about their key
 
     initial_.assign(static_cast<const char*>(initial), length);
     values_.assign(count(), {});
@@ -210,7 +211,6 @@ int PersKeyInfo::dmCreate(const void* initial, int length, int start_type) {
         const bool restored = index < int(saved.size()) && restore(saved[index], index);
         if (!restored && createInstance(initial, length, index) < 0) return -1;
     }
-    state_ = State::created;
     for (int index = 0; index < count(); ++index)
         notifyCreated(values_[index].data(), index);
     return 0;

@@ -1,6 +1,7 @@
 #include "datastore/saved_keys.h"
 
 #include "datastore/dm.h"
+#include "platform/bytes.h"
 
 #include <algorithm>
 
@@ -22,8 +23,7 @@ void KeyImage::put(std::string_view bytes) {
 
 void KeyImage::put(uint32_t number, int bytes) {
     char little_endian[4];
-    for (int i = 0; i < bytes; ++i)
-        little_endian[i] = number >> 8 * i;
+    storeLittle32(little_endian, number);
     put({little_endian, size_t(bytes)});
 }
 
@@ -37,8 +37,7 @@ void KeyImage::append(Key key, const std::vector<std::string>& values) {
 }
 
 std::string KeyImage::finish() {
-    image_[used_offset] = wanted_;
-    image_[used_offset + 1] = wanted_ >> 8;
+    storeLittle16(&image_[used_offset], wanted_);
     return std::move(image_);
 }
 
@@ -54,10 +53,10 @@ public:
 
     bool number(uint32_t& number, int bytes) {
         std::string_view taken;
+        char little_endian[4] = {};
         if (!take(taken, bytes)) return false;
-        number = 0;
-        for (int i = 0; i < bytes; ++i)
-            number |= uint32_t(uint8_t(taken[i])) << 8 * i;
+        taken.copy(little_endian, bytes);
+        number = loadLittle32(little_endian);
         return true;
     }
 
@@ -86,7 +85,7 @@ bool readRecord(Reader& reader, SavedKey& record) {
 }
 
 size_t usedBytes(std::string_view image) {
-    return image.size() < header_size ? 0 : uint8_t(image[used_offset]) | uint8_t(image[used_offset + 1]) << 8;
+    return image.size() < header_size ? 0 : loadLittle16(&image[used_offset]);
 }
 
 } // namespace

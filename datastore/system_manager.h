@@ -45,6 +45,11 @@ int sysMgrAnswer(Key command_key, const SysMgrCommand& command); // 0, or -1
 
 inline constexpr Key gSysMgrHandshakeReply = 0x504C0000; // where answers go
 
+// The network stack says here how it takes over another station address: with 1 it reads the driver's address
+// again, with 0 it forgets all neighbours and restarts the driver.
+using InterfaceControl = void (*)(const char* interface_name, uint32_t value);
+void sysMgrSetInterfaceControl(InterfaceControl control);
+
 int sysMgrInit(); // start-up only
 int sysMgrActv(); // starts the task
 int sysMgrDeactivate();

@@ -1,0 +1,218 @@
+#include "datastore/attributes.h"
+
+#include "datastore/data_access.h"
+#include "datastore/dm.h"
+#include "datastore/log.h"
+
+#include <algorithm>
+#include <optional>
+
+namespace vireo {
+
+namespace {
+
+struct Attribute {
+    Key key;
+    uint32_t configurator;
+};
+
+constexpr int table_size = 120; // free entries have key 0
+using AttributeTable = Attribute[table_size];
+
+constexpr Key host_name = 0x98011007, ipv6_host_name = 0x98501004, ipv6_names = 0x9050100B;
+
+constexpr Key owned_keys[] = {
+    0x8801100D, 0x88011014, 0x88011019, 0x8801101A, 0x0801103E, 0x88012021, 0x8801102B, 0x8801102C,
+    0x8801102E, 0x8801102F, 0x88011033, 0x88011036, 0x08011044, 0x88012018, 0x0801201C, 0x08012013,
+    0x08012014, 0x8801201E, 0x08012023, 0x88011027, 0x8801102D, 0x20011029, 0xA0011010, 0xA0011018,
+    0xA0011039, 0xA001201A, 0x28012027, 0xA8012028, host_name,  0x98011008, 0x9801100F, 0x1801103B,
+    0x98011020, 0x98011035, 0x18012017, 0x88011011, 0x88011012, 0x88011022, 0x08011024, 0x08011030,
+    0x8801103E, 0x88012019, 0x88012025, 0x10012024, 0x90011045, 0xA0011016, 0xA0011017, ipv6_host_name,
+    ipv6_names, 0xA0011005, 0x88011006, 0x8801200D, 0x88012004, 0x88012005,
+};
+
+// What a role may do with the few keys that not everybody may use; all others are free.
+enum Right : uint32_t {
+    default_reads = 1,
+    default_sets = 2,
+    restricted_reads = 0x100,
+    restricted_sets = 0x200
+};
+struct RoleAttribute {
+    Key key;
+    uint32_t rights;
+};
+constexpr uint32_t only_default_sets = default_reads | default_sets | restricted_reads;
+constexpr RoleAttribute role_attributes[] = {
+    {0x18090016, only_default_sets}, {0x18090014, only_default_sets}, {0x1809001B, only_default_sets},
+    {0x18090038, only_default_sets}, {0x104B000C, only_default_sets},
+};
+
+bool is_ready = false;
+
+bool canBeOwned(Key key) {
+    return std::find(std::begin(owned_keys), std::end(owned_keys), key) != std::end(owned_keys);
+}
+
+// -------------------------------------------------------------------------------- the tables, as the session sees them
+
+bool readTable(TmSession session, AttributeTable& table) {
+    tmSessionObject_t object;
+    tmFillSessObjStruct(&object, key_attribute_table, table, sizeof table);
+    return tmGet(session, &object) == sizeof table;
+}
+
+int stageTable(TmSession session, AttributeTable& table) {
+    tmSessionObject_t object;
+    tmFillSessObjStruct(&object, key_attribute_table, table, sizeof table);
+    return tmSet(session, &object);
+}
+
+Attribute* find(AttributeTable& table, Key key) {
+    Attribute* found =
+        std::find_if(table, table + table_size, [key](const Attribute& a) { return a.key == key; });
+    return found == table + table_size ? nullptr : found;
+}
+
+// ------------------------------------------------------------------------------------------------ precedence
+
+// All that people configure with counts as one.
+uint32_t sourceOf(TmSession session) {
+    constexpr uint32_t manual = source_telnet | source_web | source_front_panel | source_snmp |
+                                source_internal | source_manual | source_arp_ping | source_web_services;
+    const uint32_t source = tmGetConfigurator(tmConfiguratorId(session));
+    const bool exactly_one = source && !(source & (source - 1));
+    return exactly_one && (source & manual) ? source_manual : source;
+}
+
+constexpr int precedence_levels = 5, no_precedence = 100;
+
+// The lowest level that has the configurator; a higher number is a lower precedence.
+int levelOf(uint32_t source, const uint32_t (&masks)[precedence_levels]) {
+    int level = no_precedence;
+    for (int i = 0; i < precedence_levels; ++i)
+        if ((masks[i] & source) == source) level = i;
+    return level;
+}
+
+bool isConfiguratorHigherPreced(TmSession session, Key key) {
+    AttributeTable table;
+    if (!readTable(session, table)) return false;
+    const Attribute* attribute = find(table, key);
+    if (!attribute) return true;
+    uint32_t masks[precedence_levels];
+    for (int i = 0; i < precedence_levels; ++i) {
+        tmSessionObject_t object;
+        tmFillSessObjUint32(&object, key_precedence, &masks[i], 1, i);
+        if (tmGet(session, &object) < 0) return false;
+    }
+    return levelOf(attribute->configurator, masks) >= levelOf(sourceOf(session), masks);
+}
+
+} // namespace
+
+int dataObjAttrLibCheck(TmSession session, tmSessionObject_t* object) {
+    if (!is_ready || object->key == key_precedence) return 0;
+    if (!canBeOwned(object->key)) return attribute_none;
+    if (isConfiguratorHigherPreced(session, object->key)) return 0;
+    object->overridden = 1;
+    return attribute_overridden;
+}
+
+// ------------------------------------------------------------------------------------------------- ownership
+
+int dataObjAttrLibSet(TmSession session, const tmSessionObject_t* object) {
+    AttributeTable table;
+    if (!is_ready || object->key == key_precedence || !readTable(session, table)) return 0;
+    if (Attribute* attribute = find(table, object->key)) {
+        attribute->configurator = sourceOf(session);
+        stageTable(session, table);
+    }
+    return 0;
+}
+
+uint32_t dataObjAttrLibGet(TmSession session, const tmSessionObject_t* object) {
+    AttributeTable table;
+    if (!is_ready || object->key == key_precedence || !readTable(session, table)) return 0;
+    const Attribute* attribute = find(table, object->key);
+    return attribute ? attribute->configurator : 0;
+}
+
+int dataObjAttrLibClearObject(TmSession session, const tmSessionObject_t* object) {
+    AttributeTable table;
+    if (!is_ready || !readTable(session, table)) return 0;
+    Attribute* attribute = find(table, object->key);
+    if (!attribute) return 0;
+    attribute->configurator = source_default_ip;
+    return stageTable(session, table) == 0 ? 0 : tm_not_staged;
+}
+
+int dataObjAttrLibClearAll(TmSession session) {
+    AttributeTable table;
+    if (!is_ready || !readTable(session, table)) return 0;
+    for (Attribute& attribute : table) {
+        const bool from_dhcpv6 = attribute.key == host_name && attribute.configurator == source_dhcpv6;
+        if (attribute.key == ipv6_host_name || attribute.key == ipv6_names || from_dhcpv6) continue;
+        attribute.configurator = source_default_ip;
+    }
+    stageTable(session, table);
+    return 0;
+}
+
+// ----------------------------------------------------------------------------------------------------- roles
+
+static int allows(TmSession session, Key key, Right of_default, Right of_restricted) {
+    if (!is_ready) return 0;
+    const auto found = std::find_if(std::begin(role_attributes), std::end(role_attributes),
+                                    [key](const RoleAttribute& attribute) { return attribute.key == key; });
+    if (found == std::end(role_attributes)) return 0;
+    switch (tmGetUserRole(session)) {
+    case role_default:
+        return found->rights & of_default ? 0 : -1;
+    case role_restricted:
+    case role_restricted_user:
+        return found->rights & of_restricted ? 0 : -1;
+    default:
+        return -1;
+    }
+}
+
+int roleObjAttrLibSet(TmSession session, const tmSessionObject_t* object) {
+    return allows(session, object->key, default_sets, restricted_sets);
+}
+
+int roleObjAttrLibGet(TmSession session, const tmSessionObject_t* object) {
+    return allows(session, object->key, default_reads, restricted_reads);
+}
+
+// -------------------------------------------------------------------------------------------------- start-up
+
+// A table that an earlier firmware saved may lack keys that can be owned by now.
+static void addMissingKeys() {
+    AttributeTable table;
+    if (dmGetStruct(key_attribute_table, table, sizeof table) != sizeof table) return;
+    for (const Key key : owned_keys) {
+        if (find(table, key)) continue;
+        if (Attribute* free_entry = find(table, 0)) *free_entry = {key, 0};
+    }
+    dmSetStruct(key_attribute_table, table, sizeof table);
+}
+
+int dataObjAttrLibInit() {
+    static uint32_t module;
+    qvLogModuleRegister(&module, "DATAOBJATTRLIB ASSET");
+    AttributeTable initial = {};
+    static_assert(std::size(owned_keys) <= table_size);
+    for (size_t i = 0; i < std::size(owned_keys); ++i)
+        initial[i] = {owned_keys[i], source_default_ip};
+    if (dmKeepStruct(key_attribute_table, initial, sizeof initial) < 0) return -1;
+    addMissingKeys();
+    is_ready = true;
+    return 0;
+}
+
+int dataObjAttrLibActv() {
+    return 0;
+}
+
+} // namespace vireo
