@@ -9,4 +9,7 @@ void stackStart(); // once, with the network lock made
 // Does what is due by the clock. Returns the ticks until there is more. For the network task.
 int stackRun();
 
+// Calls a routine again and again, with the network lock held. For ever.
+void stackEvery(int milliseconds, void (*routine)());
+
 } // namespace vireo

@@ -18,9 +18,15 @@ uint32_t milliseconds() {
     return uint32_t(kernel::nanoseconds() / 1'000'000);
 }
 
-void everySecond(void*) {
-    ipv6Tick();
-    sys_timeout(1000, everySecond, nullptr);
+struct Repeated {
+    int milliseconds;
+    void (*routine)();
+};
+
+void repeat(void* argument) {
+    const auto& what = *static_cast<const Repeated*>(argument);
+    sys_timeout(uint32_t(what.milliseconds), repeat, argument);
+    what.routine();
 }
 
 } // namespace
@@ -32,7 +38,14 @@ void stackStart() {
     addLoopback();
     startJudging();
     watchIpv6();
-    sys_timeout(1000, everySecond, nullptr);
+    stackEvery(1000, ipv6Tick);
+}
+
+void stackEvery(int milliseconds, void (*routine)()) {
+    static std::deque<Repeated> all;
+    NetworkLock lock;
+    all.push_back({milliseconds, routine});
+    sys_timeout(uint32_t(milliseconds), repeat, &all.back());
 }
 
 int stackRun() {

@@ -5,6 +5,7 @@
 #include "net/mux.h"
 #include "net/network_task.h"
 #include "net/stack_start.h"
+#include "platform/board_port.h"
 #include "platform/errors.h"
 
 #include <algorithm>
@@ -12,6 +13,12 @@
 #include <cstring>
 
 namespace vireo {
+
+// These tests have no board storage. The board's own function comes first where there is one.
+__attribute__((weak)) int eztProvisioningRead(void*) {
+    return -1;
+}
+
 namespace {
 
 constexpr int interrupt = 20;
