@@ -275,7 +275,7 @@ int Hlio::read(VxwDeviceContext* context, void* buffer, int length) {
         return fails(error);
     }
     const uint32_t count = std::min({uint32_t(length), handle.read_limit, irp->length - irp->consumed});
-    std::memcpy(buffer, irp->data + irp->consumed, count);
+    if (count) std::memcpy(buffer, irp->data + irp->consumed, count);
     irp->consumed += count;
     if (irp->consumed == irp->length)
         finishRead(handle);

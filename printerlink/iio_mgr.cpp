@@ -34,9 +34,6 @@ IioMgr::IioMgr(Hlio& device, Transport& transport)
 }
 
 void IioMgr::start() {
-    heartbeat_timer_ = wdCreate();
-    read_timer_ = wdCreate();
-    write_timer_ = wdCreate();
     struct Task {
         static void run(IioMgr* self) { self->BpTask(); }
     };
@@ -49,28 +46,25 @@ void IioMgr::wake() {
 
 // --------------------------------------------------------------------------------------------------- the task
 
-namespace {
-
-// Timers only set a flag; the work is the task's. Each arms itself again.
-template<class Ring>
-void repeat(Watchdog* timer, int ticks, Ring ring) {
-    struct Again {
-        Watchdog* timer;
-        int ticks;
-        Ring ring;
-        static void run(intptr_t self) {
-            auto& again = *reinterpret_cast<Again*>(self);
-            again.ring();
-            wdStart(again.timer, again.ticks, run, self);
-        }
-    };
-    wdStart(timer, ticks, Again::run, reinterpret_cast<intptr_t>(new Again{timer, ticks, ring}));
+// Only rings: the work is the task's.
+void IioMgr::Timer::start(int ticks, std::function<void()> ring) {
+    if (!watchdog_) watchdog_ = wdCreate();
+    ticks_ = ticks;
+    ring_ = std::move(ring);
+    arm();
 }
 
-} // namespace
+void IioMgr::Timer::arm() {
+    const auto run = [](intptr_t self) {
+        auto& timer = *reinterpret_cast<Timer*>(self);
+        timer.ring_();
+        timer.arm();
+    };
+    wdStart(watchdog_, ticks_, run, reinterpret_cast<intptr_t>(this));
+}
 
 void IioMgr::BpTask() {
-    repeat(heartbeat_timer_, heartbeat_ticks, [this] { link_.transport.transIncrementHeartbeat(); });
+    heartbeat_timer_.start(heartbeat_ticks, [this] { link_.transport.transIncrementHeartbeat(); });
     link_.transport.transportInit();
     for (;;) {
         if (semTake(wake_, heartbeat_ticks) != 0) {
@@ -84,9 +78,9 @@ void IioMgr::BpTask() {
 // The lock keeps the tasks that are woken on the way from changing the channels under our feet.
 void IioMgr::servicePass() {
     TaskLock lock;
-    do {
-        link_.transport.serviceTransport(halt_ != Halt::asked);
-    } while (iioServiceChannels() || (halt_ != Halt::asked && link_.transport.pending()));
+    link_.transport.serviceTransport(halt_ != Halt::asked);
+    while (iioServiceChannels() || link_.transport.servicePhantoms()) {
+    }
     if (halt_ == Halt::asked || link_.transport.restartAsked()) restart();
 }
 
@@ -271,8 +265,8 @@ void IioMgr::registerChannels() {
     add("scan", channel_scan, 0, true);
 
     if (!std::exchange(channels_registered_, true)) {
-        repeat(read_timer_, read_timer_ticks, [this] { read_timer_due_ = true, wake(); });
-        repeat(write_timer_, write_timer_ticks, [this] { write_timer_due_ = true, wake(); });
+        read_timer_.start(read_timer_ticks, [this] { read_timer_due_ = true, wake(); });
+        write_timer_.start(write_timer_ticks, [this] { write_timer_due_ = true, wake(); });
     }
     if (dmSetUint32(key_link_state, link_ready) < 0 || dmSetUint32(key_printer_not_ready, 0) < 0)
         logError(log_registration, "the printer's state could not be stored: 0x%x", errno);

@@ -87,7 +87,17 @@ private:
     BorrowedChannels borrowed_;
     Registration registration_;
     Semaphore* wake_;
-    Watchdog *heartbeat_timer_ = nullptr, *read_timer_ = nullptr, *write_timer_ = nullptr;
+
+    class Timer { // rings again and again
+    public:
+        void start(int ticks, std::function<void()> ring);
+
+    private:
+        void arm();
+        Watchdog* watchdog_ = nullptr;
+        int ticks_ = 0;
+        std::function<void()> ring_;
+    } heartbeat_timer_, read_timer_, write_timer_;
     bool read_timer_due_ = false, write_timer_due_ = false;
     Halt halt_ = Halt::no;
     bool channels_registered_ = false;

@@ -127,7 +127,7 @@ struct Reader {
 };
 
 bool decodeValue(uint8_t type, Reader content, PmlMessage& message) {
-    if (!isKnown(type)) return false;
+    if (!isKnown(type) || (type == pml_empty && content.left)) return false;
     message.type = type;
     message.length = uint32_t(content.left);
     if (type == pml_identifier) {

@@ -139,8 +139,11 @@ int Transport::transPacketsPending() const {
     return (producer - read_index_ % count + count) % count;
 }
 
-bool Transport::pending() const {
-    return !phantoms_.empty() || transPacketsPending() > 0;
+bool Transport::servicePhantoms() {
+    const bool any = !phantoms_.empty();
+    while (BpPacket* packet = phantoms_.pop())
+        receiver_->iioProcessIncomingPacket(packet);
+    return any;
 }
 
 void Transport::serviceTransport(bool take_packets) {

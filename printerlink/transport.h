@@ -31,12 +31,12 @@ public:
 
     void transportInit(); // waits until a printer has taken the register block
     void serviceTransport(bool take_packets);
-    bool pending() const;                   // there is more to service
+    bool servicePhantoms();                 // false: there were none
     void transSendPacket(BpPacket* packet); // posts an answer; the packet is the transport's again
 
     void drop(BpPacket* packet) { free_packets_.push(packet); } // without an answer
 
-    // Tells the card itself, at the next service, that the printer has finished this job.
+    // Tells the card itself, at the next `servicePhantoms`, that the printer has finished this job.
     void sendPhantomSyncEojAck(const iioPktHdrType& end_of_job);
     void transIncrementHeartbeat();
 

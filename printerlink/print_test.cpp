@@ -1,0 +1,218 @@
+// Whole jobs, from a task to the printer's files.
+
+#include "printerlink/job_stream.h"
+#include "printerlink/test_printer.h"
+
+#include <malloc.h>
+
+namespace vireo {
+
+class Printing : public PrinterTest {
+protected:
+    static int openChannel(const char* path = "/dev/hlio/tcpip.0") {
+        const int job = open(path, open_read_write);
+        EXPECT_GE(job, 0) << std::hex << errno;
+        return job;
+    }
+    // A whole job, as a service prints it.
+    static void print(std::string_view data, const char* path = "/dev/hlio/tcpip.0") {
+        const int job = openChannel(path);
+        EXPECT_TRUE(ready(job, SelectType::write));
+        send(job, data);
+        EXPECT_EQ(ioctl(job, hlio_end_of_job), 0);
+        close(job);
+    }
+    std::string state(const char* command = "status") { return printer_->command(command); }
+};
+
+TEST_F(Printing, FindsOutWhatThePrinterIs) {
+    EXPECT_EQ(dmGetText(key_printer_model), "Model 9");
+    EXPECT_EQ(dmGetUint32D(key_speaks_pjl, 9), 1u);
+    EXPECT_EQ(dmGetUint32D(key_print_channels, 0), 8u);
+    EXPECT_EQ(dmGetText(key_status_text), "READY");
+    printer_->command("paper out");
+    EXPECT_TRUE(becomes([] { return dmGetText(key_status_text) == "LOAD PAPER IN TRAY 2"; }));
+    EXPECT_EQ(dmGetUint32D(key_printer_needs_attention, 0), 1u);
+    taskDelay(20 * ticks_a_second);
+    EXPECT_NE(state().find("card:   ready"), std::string::npos) << "the printer sees the card's heart beat";
+}
+
+TEST_F(Printing, IsByteExactAndAnswersOnTheBackChannel) {
+    const std::string data = testData(300'000);
+    const int job = openChannel();
+    send(job, data);
+    printer_->command("say tcpip hello");
+    ASSERT_TRUE(ready(job, SelectType::read));
+    char answer[100];
+    EXPECT_EQ(std::string(answer, size_t(std::max(0, read(job, answer, sizeof answer)))), "hello");
+    EXPECT_EQ(ioctl(job, hlio_end_of_job), 0);
+    ASSERT_TRUE(ready(job, SelectType::read));
+    EXPECT_EQ(read(job, answer, sizeof answer), -1);
+    EXPECT_EQ(errno, error_job_finished);
+    EXPECT_EQ(close(job), 0);
+    ASSERT_TRUE(finished(1));
+    EXPECT_EQ(printedFiles(), std::vector<std::string>{"0001-tcpip.prn"});
+    EXPECT_EQ(printed("0001-tcpip.prn"), data);
+}
+
+TEST_F(Printing, OfTwoTasksNeverMixes) {
+    constexpr int jobs_each = 10;
+    static int done;
+    done = 0;
+    for (uint32_t task : {1, 2})
+        taskSpawn(
+            "printing", 100, 0, 0x4000,
+            +[](uint32_t seed) {
+                for (uint32_t i = 0; i < jobs_each; i++)
+                    print(testData(20'000 + 1000 * i, seed * 100 + i));
+                done++;
+            },
+            task);
+    ASSERT_TRUE(becomes([] { return done == 2; }));
+    ASSERT_TRUE(finished(2 * jobs_each));
+    std::vector<std::string> expected, found;
+    for (const std::string& name : printedFiles())
+        found.push_back(printed(name));
+    for (uint32_t seed : {100, 200})
+        for (uint32_t i = 0; i < jobs_each; i++)
+            expected.push_back(testData(20'000 + 1000 * i, seed + i));
+    std::sort(found.begin(), found.end());
+    std::sort(expected.begin(), expected.end());
+    EXPECT_TRUE(found == expected);
+}
+
+TEST_F(Printing, GoesOnAfterAChannelReset) {
+    const int job = openChannel();
+    printer_->command("hold data");
+    send(job, testData(100'000), 1000);
+    printer_->command("reset tcpip");
+    char answer[10];
+    ASSERT_TRUE(ready(job, SelectType::read));
+    EXPECT_EQ(read(job, answer, sizeof answer), -1);
+    EXPECT_EQ(errno, error_channel_reset);
+    EXPECT_EQ(write(job, "x", 1), -1);
+    close(job);
+    printer_->command("release");
+    print("the next job");
+    ASSERT_TRUE(finished(2));
+    const std::vector<std::string> files = printedFiles();
+    ASSERT_EQ(files.size(), 2u);
+    EXPECT_EQ(files[0], "0001-tcpip-broken-off.prn");
+    EXPECT_EQ(printed(files[1]), "the next job");
+}
+
+TEST_F(Printing, WaitsForAPrinterThatDoesNotConfirm) {
+    printer_->command("hold ends");
+    print("one");
+    const int second = openChannel();
+    send(second, "two");
+    ioctl(second, hlio_end_of_job);
+    close(second);
+    taskDelay(30 * ticks_a_second);
+    EXPECT_EQ(printedFiles().size(), 1u);
+    printer_->command("release");
+    ASSERT_TRUE(finished(2));
+    EXPECT_EQ(printed(printedFiles()[1]), "two");
+}
+
+TEST_F(Printing, GoesOnWhenPaperIsBack) {
+    printer_->command("paper out");
+    const int job = openChannel();
+    send(job, "page");
+    ioctl(job, hlio_end_of_job);
+    taskDelay(60 * ticks_a_second);
+    EXPECT_TRUE(printedFiles().empty());
+    printer_->command("paper in");
+    ASSERT_TRUE(finished(1));
+    EXPECT_EQ(printed("0001-tcpip.prn"), "page");
+}
+
+TEST_F(Printing, TakesTheTimeOfASlowPrinter) {
+    printer_->command("speed 10k");
+    const uint32_t start = tickGet();
+    print(testData(200'000));
+    ASSERT_TRUE(finished(1));
+    EXPECT_NEAR(double(tickGet() - start) / ticks_a_second, 20, 8);
+    EXPECT_EQ(printed("0001-tcpip.prn"), testData(200'000));
+}
+
+TEST_F(Printing, KeepsABrokenOffJobApart) {
+    const int job = openChannel("/dev/hlio/ipp.0");
+    send(job, "half a pa");
+    ioctl(job, hlio_break_off);
+    close(job);
+    ASSERT_TRUE(finished(1));
+    EXPECT_EQ(printedFiles(), std::vector<std::string>{"0001-ipp-broken-off.prn"});
+}
+
+TEST_F(Printing, OfNothingLeavesNoFile) {
+    print("");
+    print("\x1B%-12345X@PJL ECHO hello\r\n\x1B%-12345X");
+    print("page");
+    ASSERT_TRUE(becomes([this] { return printed("0001-tcpip.prn") == "page"; }));
+    EXPECT_EQ(printedFiles().size(), 1u);
+}
+
+TEST_F(Printing, NeedsNoMoreMemoryWithTime) {
+    const std::string page = testData(5000);
+    const auto used = [] {
+        const struct mallinfo2 heap = mallinfo2();
+        return long(heap.uordblks + heap.hblkhd);
+    };
+    for (int i = 0; i < 300; i++)
+        print(page);
+    const long before = used();
+    for (int i = 0; i < 1500; i++)
+        print(page);
+    EXPECT_LT(used() - before, 100'000) << "bytes for 1500 jobs";
+    ASSERT_TRUE(finished(1000));
+}
+
+// The printer says nothing that nobody asked for, whatever it is called.
+TEST_F(Printing, WorksAtEveryProtocolLevel) {
+    size_t jobs = 0;
+    for (const char* level : {"0", "0x103", "0x105", "0x108", "0x111", "0x120", "0x201", "0x130"}) {
+        SCOPED_TRACE(level);
+        const uint32_t before = dmGetUint32D(key_link_state, 0);
+        ASSERT_EQ(before, link_ready);
+        printer_->command(std::string("identify ") + level);
+        taskDelay(ticks_a_second);
+        ASSERT_TRUE(becomes([] { return dmGetUint32D(key_link_state, 0) == link_ready; }));
+        for (int i = 0; i < 3; i++)
+            print("page");
+        jobs += 3;
+        EXPECT_TRUE(finished(jobs)) << state();
+    }
+}
+
+TEST_F(Printing, ThroughJobStreams) {
+    vireo_resource_t* job;
+    ASSERT_EQ(qvJobStreamOpen(&job, job_stream_print), 0);
+    EXPECT_EQ(qvJobStreamWrite(job, "x", 1), job_stream_not_ready);
+    ASSERT_TRUE(ready(job->fd, SelectType::write));
+    uint32_t size;
+    EXPECT_EQ(qvJobStreamSetWriteSize(job, 1000), 0);
+    EXPECT_EQ(qvJobStreamGetWriteSize(job, &size), 0);
+    EXPECT_EQ(size, 1000u);
+    char answer[10];
+    EXPECT_EQ(qvJobStreamRead(job, answer, sizeof answer), job_stream_no_data);
+    const ZbufId chain = zbufCreate();
+    zbufInsertCopy(chain, nullptr, 0, "chained", 7);
+    EXPECT_EQ(qvJobStreamWriteZbuf(job, chain, 7), 7);
+    EXPECT_EQ(qvJobStreamWriteFlush(job), 0);
+    EXPECT_EQ(qvJobStreamWriteEOJ(job, 3), job_stream_argument);
+    EXPECT_EQ(qvJobStreamWriteEOJ(job, job_end), 0);
+    ASSERT_TRUE(ready(job->fd, SelectType::read));
+    EXPECT_EQ(qvJobStreamRead(job, answer, sizeof answer), job_stream_finished);
+    EXPECT_EQ(qvJobStreamClose(&job), 0);
+    EXPECT_EQ(job, nullptr);
+    EXPECT_EQ(zbufLength(chain), -1) << "the chain was the printer link's";
+    ASSERT_TRUE(finished(1));
+    EXPECT_EQ(printed("0001-tcpip.prn"), "chained");
+
+    EXPECT_EQ(qvNgJobStreamOpen(5), -1);
+    EXPECT_EQ(errno, 22);
+    EXPECT_EQ(qvJobStreamWrite(job, "x", 1), job_stream_bad);
+}
+
+} // namespace vireo
