@@ -9,6 +9,7 @@
 #include "datastore/persistence.h"
 #include "datastore/system_manager.h"
 #include "net/capture.h"
+#include "net/ip_control.h"
 #include "net/ipconfig/dhcp_method.h"
 #include "net/ipconfig/ip_stack.h"
 #include "net/ipconfig/keys.h"
@@ -25,6 +26,8 @@
 #include "startup/device_summary.h"
 #include "startup/protocol_switches.h"
 #include "startup/shutdown.h"
+
+#include <cstring>
 
 namespace vireo {
 
@@ -96,6 +99,13 @@ void bringUpPrinterLink() {
     dmSetUint32(cKeyDmReset, dm_reset_done);
 }
 
+// The stack takes over a station address that was changed.
+void restartInterface(const char* name, uint32_t value) {
+    NamedValue request{.value = value};
+    std::strncpy(request.name, name, sizeof request.name - 1);
+    ipControl(interface_restart_address, reinterpret_cast<intptr_t>(&request));
+}
+
 void bringUpNetwork(const Product& product) {
     if (usrNetInit() != 0) logError(report_no_stack, "no network stack");
     if (product.finds_address_by_server) createCaptureDevices();
@@ -113,6 +123,7 @@ void bringUpNetwork(const Product& product) {
     }
     vireo_tcpMgrInit();
     sysMgrInit();
+    sysMgrSetInterfaceControl(restartInterface);
 }
 
 void start(std::span<const Application> applications) {
