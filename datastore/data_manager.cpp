@@ -34,13 +34,22 @@ KeyInfoEntry* Dm::find(Key key) const {
     return nullptr;
 }
 
+std::vector<Key> Dm::keys() const {
+    std::vector<Key> keys;
+    for (const auto& [key, entry] : keys_)
+        keys.push_back(key);
+    for (const auto& [key, entry] : persistent.keys)
+        if (entry->wasCreated()) keys.push_back(key);
+    return keys;
+}
+
 // -------------------------------------------------------------------------------------------------- creating
 
 int Dm::dmCreate(const Creation& creation) {
     const Key key = creation.key;
     if (creation.count < 1 || creation.count > 255) return fail(error_dm_no_instance);
-    if (!creation.initial) return fail(error_dm_null);
-    if (isPersistent(key) && creation.length > largest_persistent_value) return fail(error_dm_length);
+    if (creation.length < 0 || (isPersistent(key) && creation.length > largest_persistent_value))
+        return fail(error_dm_length);
 
     Access access(*this);
     KeyInfoEntry* entry = lookup(key);
@@ -52,7 +61,9 @@ int Dm::dmCreate(const Creation& creation) {
 
     entry->setOwner(creation.owner, creation.count);
     if (creation.keep_values) entry->keepValues();
-    if (entry->dmCreate(creation.initial, creation.length, start_type_) < 0) {
+    const std::string zeros(creation.initial ? 0 : creation.length, 0);
+    const void* initial = creation.initial ? creation.initial : zeros.data();
+    if (entry->dmCreate(initial, creation.length, start_type_) < 0) {
         const int reason = errno;
         dmDestroy(key);
         return fail(reason);

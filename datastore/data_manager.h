@@ -46,6 +46,8 @@ public:
     // What its owner has created; null with `errno` when there is none.
     KeyInfoEntry* find(Key key) const;
 
+    std::vector<Key> keys() const; // that were created
+
     // Holds the store for a block. No other task runs meanwhile unless a key's function waits: so tasks that a
     // change wakes do not run into the lock.
     class Access {

@@ -1,7 +1,9 @@
 #include "datastore/dm.h"
 
 #include "datastore/data_manager.h"
+#include "datastore/dm_console.h"
 #include "platform/errors.h"
+#include "platform/symbols.h"
 
 #include <cstring>
 
@@ -292,5 +294,14 @@ int dmSaveNow() {
     if (!data_manager) return fail(error_dm_not_initialised);
     return data_manager->persistent.save() ? 0 : -1;
 }
+
+static const ConsoleRoutine offers[] = {
+    {"dmNew", dmNew},
+    {"dmPrint", dmPrint},
+    {"dmSetFromString", dmSetFromString},
+    {"dmIncrement", dmIncrement},
+    {"dmKeys", dmKeys},
+    {"dmWatch", dmWatch},
+};
 
 } // namespace vireo

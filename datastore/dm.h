@@ -75,7 +75,7 @@ int dmKeepUniCode(Key key, const void* initial, int length, int max_size, DmVali
                   int count = 1);
 
 // With functions and storage of the owner's. `max_size` counts a string's terminator; `count` is the number of
-// instances, 1 to 255, which all start with the initial value. Each instance is notified.
+// instances, 1 to 255, which all start with the initial value; a null one is all zeros. Each instance is notified.
 int dmCreateUint32(Key key, DmGetFunction get, DmSetFunction set, DmValidateFunction validate, uint32_t initial,
                    void* context, int count = 1);
 int dmCreateIpAddr(Key key, DmGetFunction get, DmSetFunction set, DmValidateFunction validate, uint32_t initial,

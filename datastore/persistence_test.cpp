@@ -61,6 +61,25 @@ TEST_F(Persistence, AnOrderlyEndKeepsTheLastChange) {
     close(changes);
 }
 
+TEST_F(Persistence, AStoppedTaskDoesNotKeepTheDeviceFromSaving) {
+    {
+        const auto start = started();
+        dmKeepUint32(number, 1);
+        dmSetUint32(number, 2);
+        static const auto stop = [](void*, const void* value, Key, int, int) {
+            return *static_cast<const uint32_t*>(value) ? taskSuspend(0) : 0;
+        };
+        dmCreateUint32(0x08770009, nullptr, stop, nullptr, 0, nullptr);
+        taskSpawn(
+            "stopped", 70, 0, 0, +[] { dmSetUint32(0x08770009, 1); });
+        taskDelay(1);
+        EXPECT_EQ(dmFileOpsShutdown(), 0);
+    }
+    const auto start = started();
+    dmKeepUint32(number, 1);
+    EXPECT_EQ(dmGetUint32D(number, 0), 2u);
+}
+
 TEST_F(Persistence, NothingOfASettingIsReadableInTheFlash) {
     const auto start = started();
     dmKeepString(text, "a secret word", 16);

@@ -32,12 +32,12 @@ private:
 
 PersKeyInfoMap::PersKeyInfoMap(StoreLock& lock, const char* path, int capacity)
     : path(path), lock_(lock), capacity_(capacity), one_writer_(semBCreate(0, 1)) {
-    puts("\n ************* about to call secUtilsCryptoInit Outside ********* \n");
-    puts("\n ************* about to call secUtilsCryptoInit Inside ********* \n");
+    printf("\n ************* about to call secUtilsCryptoInit Outside ********* \n");
+    printf("\n ************* about to call secUtilsCryptoInit Inside ********* \n");
     if (secUtilsCryptoInit() == 0) {
-        puts("\n PersKeyInfoMap():: secUtilsCryptoInit SUCCESS\n");
+        printf("\n PersKeyInfoMap():: secUtilsCryptoInit SUCCESS\n");
     } else {
-        puts("\n PersKeyInfoMap():: secUtilsCryptoInit FAILURE\n");
+        printf("\n PersKeyInfoMap():: secUtilsCryptoInit FAILURE\n");
         logError(0x1307012B, "no storage key: settings can be neither read nor saved");
     }
 }

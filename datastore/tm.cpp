@@ -110,6 +110,7 @@ static int handOver(TmSession handle, const SessionPtr& session, int& result) {
         result = tm_reconfiguring;
         return 0;
     }
+    result = 0;
     const int saved = session->tmSaveSessionObjects(result);
     end(new_handle);
     return saved;

@@ -1,12 +1,12 @@
 #include "datastore/log.h"
 
+#include "platform/console.h"
 #include "platform/task.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <string>
-#include <unistd.h>
 
 namespace vireo {
 
@@ -34,7 +34,7 @@ static void print(uint32_t level, LogCode code, int cause, const char* text) {
     int length = snprintf(line, sizeof line, "%s: error=0x%x loc=0x%x: %s\n", levelName(level),
                           (code >> 24 << 8) + cause, code, text);
     length = std::min<int>(length, sizeof line - 1);
-    [[maybe_unused]] ssize_t written = ::write(STDERR_FILENO, line, length);
+    eztConsoleOut(line, length);
 }
 
 // Who reports a FATAL error is stopped for good.
