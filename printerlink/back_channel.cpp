@@ -46,8 +46,11 @@ Packet* lastOf(Packet* chain) {
 // for it.
 JobEvent* StreamChannel::jobOf(const Header& request) {
     const bool mapped = number_ >= first_mapped_channel && number_ <= last_mapped_channel;
-    if (request.action == job_closing && mapped) return find(current_job_);
-    if (request.job) return find(request.job);
+    if (request.action == job_closing && mapped) {
+        if (JobEvent* current = find(current_job_)) return current;
+    } else if (request.job) {
+        return find(request.job);
+    }
     return jobs_.empty() ? nullptr : &jobs_.front();
 }
 

@@ -250,4 +250,76 @@ TEST_F(Packets, RegisterOneByOne) {
     EXPECT_EQ(dmGetUint32D(key_link_state, 0), link_ready);
 }
 
+// Many small answers of the printer become one chain; nothing waits longer than a tenth of a second.
+TEST_F(Packets, WithLittleDataAreCollected) {
+    link_.introduce();
+    link_.ask({.code = pgp_channel_mapping}, std::string("\0\0\0\0\x20\0\0\0\0\0\0\0", 12));
+    link_.post({.packet_class = cgp_packet, .code = cgp_start});
+    link_.introduce(); // registers the new channel
+    const int stream = open("/dev/hlio/xipst20.0", hlio_zero_copy);
+    ASSERT_GE(stream, 0);
+    ioctl(stream, hlio_coalesce);
+    fd_set set;
+    FD_SET(stream, &set);
+    const timeval at_once{};
+    ASSERT_EQ(select(stream + 1, nullptr, &set, nullptr, &at_once), 1);
+    for (const char* piece : {"one ", "two ", "three"}) {
+        link_.slot.printerWrite(BareLink::data, piece, std::strlen(piece));
+        link_.post({.packet_class = write_request,
+                    .address = BareLink::data,
+                    .length = uint32_t(std::strlen(piece)),
+                    .channel = 0x20});
+        EXPECT_EQ(link_.answers().size(), 1u) << "the printer gets its buffer back at once";
+    }
+    int length = 0;
+    EXPECT_EQ(ioctl(stream, hlio_read_chain, &length), 0);
+    taskDelay(sysClkRateGet() / 5);
+    link_.answers();
+    const ZbufId chain = ZbufId(ioctl(stream, hlio_read_chain, &length));
+    char text[20] = "";
+    ASSERT_EQ(length, 13);
+    EXPECT_EQ(zbufExtractCopy(chain, nullptr, 0, text, sizeof text), 13);
+    EXPECT_STREQ(text, "one two three");
+    zbufDelete(chain);
+
+    link_.post({.packet_class = write_request, .channel = 0x20, .action = job_closing, .job = 77});
+    link_.answers();
+    const ZbufId end = ZbufId(ioctl(stream, hlio_read_chain, &length));
+    EXPECT_EQ(length, 0);
+    EXPECT_EQ(zbufLength(end), 0);
+    EXPECT_EQ(ioctl(stream, hlio_job_value), 77);
+}
+
+// A scanner in the printer offers its stream under a name; a task finds and borrows it.
+TEST_F(Packets, OfABorrowedChannel) {
+    link_.ask({.code = pgp_channel_mapping}, std::string("\0\0\0\0\x99\0\0\0\0\0\0\0FAX\0SCAN", 20));
+    link_.introduce();
+    const int lookup = openJob("/dev/hlio/lookupByName.0");
+    ASSERT_EQ(write(lookup, "SCAN", 4), 4);
+    char answer[20] = "";
+    ASSERT_GT(read(lookup, answer, sizeof answer), 0);
+    EXPECT_STREQ(answer, "81");
+    ASSERT_EQ(write(lookup, "TELEX", 5), 5);
+    EXPECT_EQ(read(lookup, answer, sizeof answer), -1);
+    EXPECT_EQ(errno, error_no_such_service);
+
+    const int first = open("/dev/hlio/generic.0", open_read_write),
+              second = open("/dev/hlio/generic.0", open_read_write);
+    for (int handle : {first, second}) {
+        ioctl(handle, hlio_bind_channel, intptr_t(81));
+        fd_set set;
+        FD_SET(handle, &set);
+        const timeval at_once{};
+        select(handle + 1, nullptr, &set, nullptr, &at_once);
+    }
+    EXPECT_EQ(ioctl(first, hlio_saved_error), 0);
+    EXPECT_EQ(write(second, "x", 1), -1) << "the channel is lent already";
+    EXPECT_EQ(write(first, "x", 1), 1);
+    ioctl(first, hlio_end_of_job);
+    link_.post(buffer(1, 100, 81));
+    const auto answers = link_.answers();
+    ASSERT_EQ(answers.size(), 1u);
+    EXPECT_EQ(answers[0].action, action_end_of_job);
+}
+
 } // namespace vireo

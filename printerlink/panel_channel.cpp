@@ -80,7 +80,7 @@ void PanelChannel::reply(Irp* irp) {
     packet->header.packet_class = asked.packet_class;
     packet->header.code = asked.code;
     packet->header.address = asked.address;
-    packet->header.length = data;
+    packet->header.length = std::min(packet->header.length, data);
     link_.transport.transSendPacket(packet);
     complete(irp);
 }

@@ -7,6 +7,8 @@
 
 namespace vireo {
 
+using backplane::iioPktHdrType;
+
 class Printing : public PrinterTest {
 protected:
     static int openChannel(const char* path = "/dev/hlio/tcpip.0") {
@@ -213,6 +215,33 @@ TEST_F(Printing, ThroughJobStreams) {
     EXPECT_EQ(qvNgJobStreamOpen(5), -1);
     EXPECT_EQ(errno, 22);
     EXPECT_EQ(qvJobStreamWrite(job, "x", 1), job_stream_bad);
+}
+
+// As the menu task does it: what the printer asks comes with its header, and the answer goes back in it.
+TEST_F(Printing, ShowsTheConfigurationPageOnThePanel) {
+    taskSpawn(
+        "panel", 51, 0, 0x4000, +[] {
+            constexpr uint32_t header_size = 32, text_at = header_size + 4;
+            const int panel = open("/dev/hlio/config.0", open_read_write);
+            while (ready(panel, SelectType::read, 1000)) {
+                uint8_t block[288] = {};
+                if (read(panel, block, sizeof block) < int(header_size)) continue;
+                iioPktHdrType request;
+                std::memcpy(&request, block, header_size);
+                const char* lines[] = {"Heading", "First line"};
+                const uint32_t line = request.selector();
+                request.length = 4;
+                if (line < std::size(lines)) {
+                    std::strcpy(reinterpret_cast<char*>(block) + text_at, lines[line]);
+                    request.length += uint32_t(std::strlen(lines[line])) + 1;
+                }
+                std::memcpy(block, &request, header_size);
+                ASSERT_TRUE(ready(panel, SelectType::write));
+                write(panel, block, sizeof block);
+            }
+        });
+    EXPECT_EQ(printer_->command("config page"), "Heading\nFirst line\n");
+    EXPECT_EQ(printer_->command("menu 0"), "? refused, or no answer\n");
 }
 
 } // namespace vireo

@@ -93,6 +93,11 @@ int bpPrintException(const char* text, int length, int, int) {
     return IioMgrPtr ? IioMgrPtr->iioPrintException(text, length) : -1;
 }
 
+void iioShow() {
+    if (hlio) printf("%s", hlio->describe().c_str());
+    if (IioMgrPtr) printf("%s", IioMgrPtr->describe().c_str());
+}
+
 int bpGetBackchannelCrcParsing() {
     return IioMgrPtr && IioMgrPtr->checksumParsing();
 }

@@ -34,8 +34,6 @@ int bpPrintException(const char* text, int length, int port, int form_feed);
 int bpGetBackchannelCrcParsing();
 int bpSetBackchannelCrcParsing(int on); // stays over a restart
 
-// One line for each channel, on the console
-void iioShowStreamInfo();
-void iioShowDgInfo();
+void iioShow(); // all channels and what they carry, on the console
 
 } // namespace vireo

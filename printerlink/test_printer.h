@@ -11,6 +11,7 @@
 #include "printerlink/keys.h"
 #include "printerlink/start.h"
 
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>

@@ -128,15 +128,14 @@ uint32_t Transport::ringBase(Register low, Register high) const {
 }
 
 // A producer index outside the ring would bring old headers back: never more than one round.
-int Transport::transPacketsPending() const {
+int Transport::transPacketsPending() {
     const int count = slots(), producer = slot_.read(Register::printer_producer);
-    if (count == 0) return 0;
-    if (producer >= count && count > 1) {
+    const bool outside = producer >= std::max(count, 2);
+    if (outside && !bad_index_)
         logError(log_bad_index, "the printer's ring has %d slots, but it stands at %d", count, producer);
-        return 0;
-    }
-    if (count == 1) return std::min(producer, 1);
-    return (producer - read_index_ % count + count) % count;
+    bad_index_ = outside; // said once
+    if (outside || count == 0) return 0;
+    return count == 1 ? producer : (producer - read_index_ % count + count) % count;
 }
 
 bool Transport::servicePhantoms() {

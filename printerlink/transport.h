@@ -60,7 +60,7 @@ public:
 
 private:
     using Register = backplane::Register;
-    int transPacketsPending() const;
+    int transPacketsPending();
     void transReceivePacket();
     void clearBlock();
     uint32_t ringBase(Register low, Register high) const;
@@ -71,7 +71,7 @@ private:
     backplane::Slot& slot_;
     PacketReceiver* receiver_ = nullptr;
     uint16_t write_index_ = 0, read_index_ = 0; // of the card's ring; of the printer's
-    bool restart_asked_ = false;
+    bool restart_asked_ = false, bad_index_ = false;
     PacketQueue free_packets_, phantoms_;
     WriteBuffers write_buffers_;
     DgramPool datagram_pool_;

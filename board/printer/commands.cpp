@@ -3,6 +3,7 @@
 #include "board/printer/printer.h"
 
 #include <algorithm>
+#include <cstring>
 #include <charconv>
 
 namespace printer {
@@ -40,6 +41,7 @@ const std::string ok = "ok\n";
 struct Printer::Command {
     const char *name, *arguments, *help;
     std::string (*run)(Printer& printer, std::string_view rest);
+    bool asks_card = false; // and waits for it; the printer goes on meanwhile
 };
 
 #define TROUBLE(text, trouble, present, help)                                                                  \
@@ -87,6 +89,12 @@ const std::vector<Printer::Command> Printer::commands = {
          p.engine_.hold_data = p.engine_.hold_acknowledgements = false;
          return p.management_.hold(false), ok;
      }},
+
+    {"config page", "", "the card's page about itself, as the panel's menu prints it",
+     [](Printer& p, std::string_view) { return p.configurationPage(); }, true},
+    {"menu", "OPERATION [TEXT]",
+     "one request of the panel's menu: 0 its title, 12 open, 15 to 24 walk, 13 save, 14 close",
+     [](Printer& p, std::string_view rest) { return p.menu(rest); }, true},
 
     {"power off", "", "the printer and the card in it go dark",
      [](Printer& p, std::string_view) { return p.powerOff(); }},
@@ -165,6 +173,7 @@ std::string Printer::command(std::string_view line) {
         if (!line.starts_with(command.name)) continue;
         std::string_view rest = line.substr(std::string_view(command.name).size());
         if (!rest.empty() && rest.front() != ' ') continue;
+        if (command.asks_card) return command.run(*this, trim(rest));
         lock_.wait();
         std::string answer = command.run(*this, trim(rest));
         lock_.signal();

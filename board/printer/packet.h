@@ -5,7 +5,6 @@
 
 #include <bit>
 #include <cstdint>
-#include <cstring>
 
 namespace backplane {
 
@@ -28,17 +27,20 @@ struct iioPktHdrType {
     uint8_t unused = 0;
     uint32_t job = 0;
 
-    uint32_t selector() const { return std::bit_cast<Words>(*this).word[6]; } // the four bytes from `kind` on
+    uint32_t selector() const { // the four bytes from `kind` on
+        return uint32_t(kind) | uint32_t(action) << 8 | uint32_t(data_error) << 16 | uint32_t(unused) << 24;
+    }
+    void setSelector(uint32_t value) {
+        kind = uint8_t(value);
+        action = uint8_t(value >> 8);
+        data_error = uint8_t(value >> 16);
+        unused = uint8_t(value >> 24);
+    }
     uint16_t datagramAction() const { return uint16_t(kind | action << 8); }
     void setDatagramAction(uint16_t value) {
         kind = uint8_t(value);
         action = uint8_t(value >> 8);
     }
-
-private:
-    struct Words {
-        uint32_t word[8];
-    };
 };
 static_assert(sizeof(iioPktHdrType) == 32);
 

@@ -53,6 +53,10 @@ public:
     };
     void ask(Question question); // one after the other
 
+    // What the card shows on the front panel. The answer comes when its own menu task has replied; the calling thread waits
+    // for it, at most half a minute. "" when there is none.
+    std::string panelAnswer(iioPktHdrType request, std::string_view text);
+
 private:
     struct Command;
     static const std::vector<Command> commands;
@@ -85,6 +89,8 @@ private:
     std::string onChannel(std::string_view rest,
                           const std::function<void(PrintChannel&, std::string_view)>& act);
     std::string powerOff();
+    std::string configurationPage();
+    std::string menu(std::string_view rest);
 
     Options options_;
     Link link_;
