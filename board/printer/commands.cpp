@@ -3,8 +3,8 @@
 #include "board/printer/printer.h"
 
 #include <algorithm>
-#include <cstring>
 #include <charconv>
+#include <cstring>
 
 namespace printer {
 
@@ -240,7 +240,7 @@ std::string Printer::onChannel(std::string_view rest,
     return ok;
 }
 
-// The process starts anew with nothing but `waitForPower`. Open jobs stay as they are in the folder, and are found there.
+// Not before the answer is on its way: nothing is left of this process then.
 std::string Printer::powerOff() {
     constexpr uint64_t time_to_answer = 100'000'000;
     power_off_at_ = kernel::nanoseconds() + time_to_answer;

@@ -12,7 +12,6 @@ using namespace backplane;
 namespace {
 
 constexpr uint32_t buffer_size = 0xFF00, buffers_lent = 2, largest_answer = 1024;
-constexpr size_t written_at_once = 256 * 1024;
 constexpr uint64_t second = 1'000'000'000, retry_after = second;
 constexpr uint64_t page_ends_after = 5 * second;
 
@@ -116,8 +115,7 @@ bool PrintChannel::finish(const iioPktHdrType& filled) {
         confirm(job_accepted, filled.job);
         break;
     }
-    const bool due = job && (filled.action == action_flush || job->file.waiting() >= written_at_once);
-    return !due || store(job->file.flush());
+    return !job || store(job->file.flush()); // what is printed is printed, whatever happens next
 }
 
 bool PrintChannel::close(Job& job, bool complete) {
@@ -149,6 +147,7 @@ void PrintChannel::cardGone() {
     unconfirmed_.clear();
     for (auto& job : std::exchange(jobs_, {})) {
         job->file.finish(false); // when that fails, the next start keeps it
+        engine_.pages_printed += uint32_t(job->language.pages());
         report(*job, false);
     }
 }

@@ -63,8 +63,7 @@ uint64_t Printer::work() {
     Working working(lock_);
     if (power_off_at_) {
         if (kernel::nanoseconds() < power_off_at_) return power_off_at_;
-        ::setenv(power_variable, "off", 1);
-        resetCard();
+        goDark();
     }
     uint64_t next = 0;
     link_.service();
@@ -79,6 +78,16 @@ uint64_t Printer::work() {
     save();
     link_.service(); // sends what came up
     return next;
+}
+
+// The process starts anew, with nothing but `waitForPower`.
+void Printer::goDark() {
+    power_off_at_ = 0;
+    for (auto& channel : channels_)
+        channel->cardGone();
+    save();
+    ::setenv(power_variable, "off", 1);
+    resetCard();
 }
 
 PrintChannel* Printer::channel(std::string_view name) {

@@ -76,6 +76,7 @@ private:
     void refreshObjects();
     void objectSet(const ObjectId& id);
     void jobFinished(const PrintChannel::Finished& job);
+    void goDark();
     void save();
     void restore();
     std::string statePath() const { return options_.state_folder + "/printer-memory"; }
