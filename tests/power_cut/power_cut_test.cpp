@@ -1,0 +1,85 @@
+// Kills a card at any moment, some hundred times, and looks at its settings after each new start.
+
+#include <csignal>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <gtest/gtest.h>
+#include <random>
+#include <string>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+struct Life {
+    long found = -1; // at the start
+    std::string text;
+    long last = -1; // about to be written when the power went
+};
+
+// The time counts from the moment when the card has read its settings, or else from the first instruction.
+Life liveFor(const std::string& folder, int milliseconds, bool let_it_start) {
+    int ends[2];
+    EXPECT_EQ(pipe(ends), 0);
+    const pid_t card = fork();
+    if (card == 0) {
+        dup2(ends[1], STDOUT_FILENO);
+        close(ends[0]);
+        execl(SETTINGS_WRITER, SETTINGS_WRITER, folder.c_str(), nullptr);
+        _exit(127);
+    }
+    close(ends[1]);
+    FILE* said = fdopen(ends[0], "r");
+    Life life;
+    char line[3000], text[3000];
+    const auto read_line = [&] {
+        if (!fgets(line, sizeof line, said)) return false;
+        if (sscanf(line, "start %ld %2999s", &life.found, text) == 2) life.text = text;
+        sscanf(line, "next %ld", &life.last);
+        return true;
+    };
+    while (let_it_start && life.found < 0 && read_line()) {
+    }
+    usleep(milliseconds * 1000);
+    kill(card, SIGKILL);
+    waitpid(card, nullptr, 0);
+    while (read_line()) {
+    }
+    fclose(said);
+    return life;
+}
+
+// Made of one number, repeated.
+bool isWhole(const std::string& text, long number) {
+    const std::string part = std::to_string(number);
+    size_t at = 0;
+    for (; text.compare(at, part.size() + 1, part + "-") == 0; at += part.size() + 1) {
+    }
+    return text.substr(at) == part;
+}
+
+} // namespace
+
+TEST(PowerCut, LeavesEachSettingAtItsOldOrItsNewValue) {
+    char name[] = "/tmp/vireo-power-XXXXXX";
+    const std::string folder = mkdtemp(name);
+    std::mt19937 random(std::random_device{}());
+    Life before{.found = 0, .text = "0", .last = 0};
+    int progress = 0;
+    for (int round = 0; round < 200; ++round) {
+        const bool during_start = round % 4 == 3;
+        const Life now = liveFor(folder, random() % 30, !during_start);
+        if (during_start && now.found < 0) continue;
+        ASSERT_GE(now.found, before.found) << "round " << round << ": " << now.text;
+        ASSERT_LE(now.found, before.last) << "round " << round;
+        const long text_number = atol(now.text.c_str());
+        ASSERT_TRUE(isWhole(now.text, text_number)) << now.text;
+        ASSERT_GE(text_number, atol(before.text.c_str())) << "round " << round;
+        ASSERT_LE(text_number, before.last) << "round " << round;
+        progress += now.found > before.found;
+        before = {now.found, now.text, std::max(now.found, now.last)};
+    }
+    EXPECT_GT(progress, 50); // most lives were long enough to save something
+    std::filesystem::remove_all(folder);
+}
