@@ -106,7 +106,7 @@ void KeyWriter::serve() {
 void KeyWriter::cycle() {
     if (keys_.access_control == dm_access_erase)
         dmSetUint32(cKeyDmNvramAccessControl,
-                    keys_.eraseStorage() < 0 ? dm_access_erase_failed : dm_access_erased);
+                    keys_.informSFStoEraseSector() < 0 ? dm_access_erase_failed : dm_access_erased);
     else if (keys_.dirty && keys_.access_control == dm_access_save)
         keys_.save();
 }

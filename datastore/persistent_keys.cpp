@@ -138,7 +138,7 @@ bool PersKeyInfoMap::writeFile(const std::string& image) const {
     return true;
 }
 
-int PersKeyInfoMap::eraseStorage() {
+int PersKeyInfoMap::informSFStoEraseSector() {
     File file(path, open_read_write | open_create);
     return file ? ioctl(file, request_erase) : 0;
 }

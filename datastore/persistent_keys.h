@@ -33,7 +33,7 @@ public:
     bool dirty = false;
     uint32_t access_control = dm_access_save;
 
-    int eraseStorage();
+    int informSFStoEraseSector();
 
 private:
     std::string readFile() const;

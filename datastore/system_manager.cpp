@@ -69,18 +69,18 @@ public:
     void show() const;
 
 private:
-    void run();
+    void sysMgrTask();
     void waitForChange();
-    void handle(const Notification& change);
+    void sysMgrProcessEvent(const Notification& change);
     void request(RequestNumber number, TmSession session = 0) { pending_.push_back({number, session}); }
-    void beginPending();
-    void begin(const Request& request);
-    void addCommands(SysMgrCommandCode code, std::initializer_list<int> types);
-    void sendNext();
+    void processPending();
+    void sysMgrProcessReq(const Request& request);
+    void sysMgrSetNotifyList(SysMgrCommandCode code, std::initializer_list<int> types);
+    void sysMgrSendManagerCommand();
     void storeSession();
-    void takeAnswer();
+    void sysMgrRecvManagerResponse();
     void giveUpAnswer();
-    void complete();
+    void sysMgrProcessReqComplete();
     void controlInterface(uint32_t value) const;
 
     enum class State { init, idle, sending, waiting };
@@ -117,7 +117,7 @@ SystemManager::~SystemManager() {
 }
 
 int SystemManager::start() {
-    const auto entry = +[](SystemManager* manager) { manager->run(); };
+    const auto entry = +[](SystemManager* manager) { manager->sysMgrTask(); };
     task_ = taskSpawn("loamSysMgr", 70, 0, 10000, entry, this);
     return task_ < 0 ? -1 : 0;
 }
@@ -135,7 +135,7 @@ void SystemManager::controlInterface(uint32_t value) const {
 
 // ------------------------------------------------------------------------------------------------- what happens
 
-void SystemManager::run() {
+void SystemManager::sysMgrTask() {
     for (const Key key : {gSysMgrHandshakeReply, key_shutdown_applications, key_tcp_ip_state, key_ipv6_state,
                           key_mac_address, key_driver_restarts})
         nmAddFilter(changes_, key);
@@ -143,11 +143,11 @@ void SystemManager::run() {
     while (true) {
         waitForChange();
         for (Notification change; nmRead(changes_, &change);) {
-            handle(change);
-            beginPending();
+            sysMgrProcessEvent(change);
+            processPending();
         }
         if (state_ == State::waiting && tick64Get() >= deadline_) giveUpAnswer();
-        beginPending();
+        processPending();
     }
 }
 
@@ -163,10 +163,11 @@ void SystemManager::waitForChange() {
     select(changes_ + 1, &readable, nullptr, nullptr, state_ == State::waiting ? &left : nullptr);
 }
 
-void SystemManager::handle(const Notification& change) {
+void SystemManager::sysMgrProcessEvent(const Notification& change) {
     switch (change.key) {
     case loamKeyTransMgrReConfigSession:
-        return request(request_session, change.value);
+        if (change.value != 0) request(request_session, change.value);
+        return;
     case key_tcp_ip_state:
         return request(request_ipv4);
     case key_ipv6_state:
@@ -182,21 +183,21 @@ void SystemManager::handle(const Notification& change) {
         ++driver_restarts_;
         return request(request_driver_restart);
     case gSysMgrHandshakeReply:
-        return takeAnswer();
+        return sysMgrRecvManagerResponse();
     }
 }
 
 // -------------------------------------------------------------------------------------------------- a request
 
-void SystemManager::beginPending() {
+void SystemManager::processPending() {
     while (state_ == State::idle && !pending_.empty()) {
         const Request next = pending_.front();
         pending_.pop_front();
-        begin(next);
+        sysMgrProcessReq(next);
     }
 }
 
-void SystemManager::begin(const Request& request) {
+void SystemManager::sysMgrProcessReq(const Request& request) {
     const RequestKind& kind = request_kinds[request.number];
     current_ = request;
     command_ = {0, kind.reason, kind.flags, request.session};
@@ -204,24 +205,24 @@ void SystemManager::begin(const Request& request) {
         uint32_t manager, argument;
         tmGetReConfig(request.session, &manager, &command_.reason, &command_.flags, &argument);
     }
-    if (kind.stops) addCommands(manager_stop, {5, 4, 3, 2, 1});
-    if (kind.changes) addCommands(manager_change, {5, 4, 3, 2, 1});
-    if (kind.starts) addCommands(manager_start, {0, 1, 2, 3, 4, 5});
+    if (kind.stops) sysMgrSetNotifyList(manager_stop, {5, 4, 3, 2, 1});
+    if (kind.changes) sysMgrSetNotifyList(manager_change, {5, 4, 3, 2, 1});
+    if (kind.starts) sysMgrSetNotifyList(manager_start, {0, 1, 2, 3, 4, 5});
     if (request.number == request_driver_restart && !commands_.empty()) controlInterface(1);
-    sendNext();
+    sysMgrSendManagerCommand();
 }
 
-void SystemManager::addCommands(SysMgrCommandCode code, std::initializer_list<int> types) {
+void SystemManager::sysMgrSetNotifyList(SysMgrCommandCode code, std::initializer_list<int> types) {
     for (const int type : types)
         for (Manager& manager : managers_)
             if (manager.type == type) commands_.push_back({code, &manager});
 }
 
-void SystemManager::sendNext() {
+void SystemManager::sysMgrSendManagerCommand() {
     state_ = State::sending;
     // The services start again with the new values.
     if (commands_.empty() || commands_.front().code == manager_start) storeSession();
-    if (commands_.empty()) return complete();
+    if (commands_.empty()) return sysMgrProcessReqComplete();
     command_.command = commands_.front().code;
     deadline_ = tick64Get() + uint64_t(answer_time_out_seconds) * sysClkRateGet();
     state_ = State::waiting;
@@ -237,7 +238,7 @@ void SystemManager::storeSession() {
     command_.session = 0;
 }
 
-void SystemManager::takeAnswer() {
+void SystemManager::sysMgrRecvManagerResponse() {
     SysMgrAnswer answer{};
     dmGetStruct(gSysMgrHandshakeReply, &answer);
     if (state_ != State::waiting) return;
@@ -247,7 +248,7 @@ void SystemManager::takeAnswer() {
         if (manager.command_key == answer.command_key && manager.was_late && !expected) return;
     }
     commands_.pop_front();
-    sendNext();
+    sysMgrSendManagerCommand();
 }
 
 // A manager that hangs must not keep the others from working, nor the configuration closed for ever.
@@ -257,10 +258,10 @@ void SystemManager::giveUpAnswer() {
              answer_time_out_seconds);
     late.manager->was_late = true;
     commands_.pop_front();
-    sendNext();
+    sysMgrSendManagerCommand();
 }
 
-void SystemManager::complete() {
+void SystemManager::sysMgrProcessReqComplete() {
     if (current_.number == request_shutdown) dmIncrement(key_applications_stopped, 1);
     if (current_.number == request_mac_address) controlInterface(0);
     state_ = State::idle;

@@ -8,16 +8,17 @@
 
 #include <algorithm>
 #include <cstring>
+#include <unordered_map>
 
 namespace vireo {
 
 // ----------------------------------------------------------------------------------- who takes part in sessions
 
-static std::vector<tmObjectRegistration_t> registered_objects;
+static std::unordered_map<Key, tmObjectRegistration_t> registered_objects;
 static std::vector<tmManagerRegistration_t> registered_managers;
 
 int tmRegisterObject(uint32_t, const tmObjectRegistration_t* registration, int*) {
-    registered_objects.push_back(*registration);
+    registered_objects.try_emplace(registration->key, *registration);
     return 0;
 }
 
@@ -27,9 +28,8 @@ int tmRegisterManager(uint32_t, const tmManagerRegistration_t* registration, int
 }
 
 static const tmObjectRegistration_t* registeredObject(Key key) {
-    const auto found = std::find_if(registered_objects.begin(), registered_objects.end(),
-                                    [key](const tmObjectRegistration_t& object) { return object.key == key; });
-    return found == registered_objects.end() ? nullptr : &*found;
+    const auto found = registered_objects.find(key);
+    return found == registered_objects.end() ? nullptr : &found->second;
 }
 
 void sendSessionEvent(TmSession session, uint32_t event, int* result) {
