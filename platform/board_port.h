@@ -29,6 +29,7 @@ int eztPersistentStorageErase(int sector);
 // Puts a whole new sector in the place of the old one: after a power cut it is the one or the other.
 int eztPersistentStorageReplace(int sector, const void* buffer);
 
+int eztImageGetPageSize();
 int eztImageRead(int partition, int offset, void* buffer, int count); // all three return 0
 int eztImageWrite(int partition, int offset, const void* buffer, int count);
 int eztImageErase(int partition);

@@ -50,6 +50,7 @@ void showMemoryPage() {
 const struct {
     char letter;
     void (*run)();
+    const char* needs = nullptr; // something that not every product offers
 } letters[] = {
     {'?', help},
     {'i', i},
@@ -59,12 +60,12 @@ const struct {
     {'m', showMemory},
     {'h', [] { memShow(1); }},
     {'b', [] { callOffered("print_build_info"); }},
-    {'n', showMemoryPage},
+    {'n', showMemoryPage, "memory_info"},
 };
 
 void runLetter(char letter) {
     for (const auto& command : letters)
-        if (command.letter == letter) return command.run();
+        if (command.letter == letter && (!command.needs || findSymbol(command.needs))) return command.run();
     printf("Unrecognized command(%c)\n", letter);
     help();
 }
@@ -108,7 +109,11 @@ const struct {
     {"modtest ", 8, runModuleTest},
     {"suspend ", 8, suspendTask},
     {"tt ", 3, ezt_show_strace},
-    {"ttmoren ", 8, ezt_show_strace},
+    {"ttmoren ", 8,
+     [](const char* text) {
+         printf("Call Stack tid(%ld), (0x%lx), using Moren stacktrace\n", numberAfter(text), numberAfter(text));
+         ezt_show_strace(text);
+     }},
     {"ttall", 0, [](const char*) { showAllStackTraces(); }},
     {"stack", 0, [](const char*) { stack(); }},
 };

@@ -177,6 +177,10 @@ static const char* partitionPath(int partition) {
     return partition == code_image ? code_path : partition == short_stack_image ? short_stack_path : nullptr;
 }
 
+int eztImageGetPageSize() {
+    return storage_page_size;
+}
+
 int eztImageRead(int partition, int offset, void* buffer, int count) {
     if (count < 0) return -1;
     if (partition == short_stack_image) return readLanguages(offset, buffer, count);

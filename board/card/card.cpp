@@ -115,6 +115,7 @@ int run(const Product& product, int count, const char* const* arguments) {
     const sigset_t signals = endSignals();
     pthread_sigmask(SIG_BLOCK, &signals, nullptr); // before there are other threads, which inherit it
     std::signal(SIGPIPE, SIG_IGN);
+    kernel::prepareRestart();
     const bool jumps = options.wire == "user";
     kernel::start({.clock = jumps ? kernel::Clock::jumping : kernel::Clock::real, .speed = options.speed});
     if (options.console)

@@ -22,6 +22,7 @@ namespace kernel {
 namespace {
 
 ExceptionHook exception_hook = nullptr;
+time_t started_at = 0;
 
 std::string readable(const char* symbol) {
     int status = 0;
@@ -73,6 +74,16 @@ void say(const std::string& text) {
     [[maybe_unused]] const ssize_t written = ::write(STDERR_FILENO, text.data(), text.size());
 }
 
+// One that crashes while it starts would only do so again.
+void restartIfItRan() {
+    constexpr time_t long_enough = 5;
+    timespec now;
+    ::clock_gettime(CLOCK_MONOTONIC, &now);
+    if (!canRestart() || now.tv_sec - started_at < long_enough) return;
+    say("*** the card starts again\n\n");
+    restart();
+}
+
 [[maybe_unused]] void onCrash(int signal, siginfo_t* information, void* context) {
     const auto& registers = static_cast<const ucontext_t*>(context)->uc_mcontext.gregs;
     const auto* where = reinterpret_cast<const void*>(registers[REG_RIP]);
@@ -85,11 +96,13 @@ void say(const std::string& text) {
     std::snprintf(line, sizeof line, "\n*** %s (address %p) in %s\n", strsignal(signal), information->si_addr,
                   this_thread ? this_thread->name : "a host thread");
     say(line + backtrace(2));
+    restartIfItRan();
     _exit(exit_crashed);
 }
 
 [[maybe_unused]] void onAbort(int) {
     say(backtrace(2));
+    restartIfItRan();
     std::signal(SIGABRT, SIG_DFL);
     std::abort();
 }
@@ -151,6 +164,9 @@ void setExceptionHook(ExceptionHook hook) {
 }
 
 void installCrashHandlers() {
+    timespec now;
+    ::clock_gettime(CLOCK_MONOTONIC, &now);
+    started_at = now.tv_sec;
     void* frame;
     ::backtrace(&frame, 1);  // loads what it needs now, not in the middle of a crash
 #ifndef __SANITIZE_ADDRESS__ // it has its own, and a crash is to end the test

@@ -40,7 +40,9 @@ bool started(); // (any)
 // Ends the process at once, without running destructors; the threads stay where they are.
 [[noreturn]] void halt(int exit_code); // (any)
 
-// Runs the program anew, with the arguments that it was started with: what a reset does to the card.
+// Runs the program anew, with the arguments that it was started with: what a reset does to the card. Once it is prepared, a
+// crash that would end the process restarts it as well, unless the card has run for a few seconds only.
+void prepareRestart();
 [[noreturn]] void restart(); // (any)
 
 // ------------------------------------------------------------------------------------------------------- time

@@ -130,6 +130,7 @@ void awaitBaton(Thread* thread); // does not return when the thread is to end
 void adoptHostThread(Thread* thread);
 void pin(bool pinned);
 void installCrashHandlers();
+bool canRestart();
 extern thread_local Thread* this_thread;
 
 } // namespace kernel
