@@ -42,8 +42,8 @@ Packet* lastOf(Packet* chain) {
 
 } // namespace
 
-// The printer may leave the job out, and means the oldest one. A mapped stream that closes names the printer's own number
-// for it.
+// The printer may leave the job out, and means the oldest one. A mapped stream that closes names the printer's
+// own number for it.
 JobEvent* StreamChannel::jobOf(const Header& request) {
     const bool mapped = number_ >= first_mapped_channel && number_ <= last_mapped_channel;
     if (request.action == job_closing && mapped) {
@@ -126,8 +126,8 @@ bool StreamChannel::readPlain(Irp& irp, BpPacket& packet) {
     return true;
 }
 
-// Fills a chain, which grows by one buffer whenever it is full. True: it is complete. While small pieces are collected, it
-// stays open for the next ones until it holds the channel's read size.
+// Fills a chain, which grows by one buffer whenever it is full. True: it is complete. While small pieces are
+// collected, it stays open for the next ones until it holds the channel's read size.
 bool StreamChannel::readChain(Irp& irp, BpPacket& packet) {
     const bool small = coalescing_ && packet.header.length && packet.header.length < coalesce_size_;
     const uint32_t most = coalescing_ ? read_size_ : largest_copy;
@@ -162,7 +162,7 @@ void StreamChannel::writeTimer() {
         if (!job.reads.empty() && job.reads.front()->collected) return completeRead(job.reads.pop());
 }
 
-// ------------------------------------------------------------------------------------------------------- answers
+// ----------------------------------------------------------------------------------------------------- answers
 
 void StreamChannel::answer(BpPacket* packet, uint8_t data_error) {
     Header& header = packet->header;

@@ -18,7 +18,7 @@ bool offers(const StreamChannel& channel, std::string_view service) {
 
 } // namespace
 
-// ------------------------------------------------------------------------------------------------------ looking up
+// -------------------------------------------------------------------------------------------------- looking up
 
 Irp* LookupChannel::handleIrp(Irp* irp) {
     auto answer_read = [this](Irp* read, uint32_t status) {
@@ -72,7 +72,7 @@ uint32_t LookupChannel::findByNumber(std::string_view text, std::string& answer)
     return 0;
 }
 
-// ------------------------------------------------------------------------------------------------------- borrowing
+// --------------------------------------------------------------------------------------------------- borrowing
 
 StreamChannel* BorrowedChannels::bound(int handle) const {
     auto found = streams_.find(channels_[size_t(handle)]);

@@ -30,7 +30,7 @@ void createKeys(int ports) {
         dmKeepString(key, "", line_size, nullptr, ports);
     for (Key key = 0x180B004E; key <= 0x180B0059; key++)
         dmKeepString(key, "", line_size, nullptr, ports);
-    dmKeepString(key_page_checksum, "", line_size, nullptr, ports);
+    dmKeepString(key_page_checksum, "", line_size + 1, nullptr, ports); // the channel's number stands in front
 }
 
 void keep(const std::string& line, int channel, int port) {

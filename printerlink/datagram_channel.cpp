@@ -16,7 +16,7 @@ void DgramChannel::complete(Irp* irp, uint32_t status) {
     link_.issuer.irpCompleted(irp);
 }
 
-// ----------------------------------------------------------------------------------------------- tasks' requests
+// --------------------------------------------------------------------------------------------- tasks' requests
 
 Irp* DgramChannel::handleIrp(Irp* irp) {
     switch (irp->code) {
@@ -137,7 +137,7 @@ void DgramChannel::close(Irp* irp) {
     complete(irp);
 }
 
-// ------------------------------------------------------------------------------------------------------- packets
+// ----------------------------------------------------------------------------------------------------- packets
 
 void DgramChannel::ProcessPacket(BpPacket* packet) {
     const iioPktHdrType& header = packet->header;
@@ -221,7 +221,7 @@ std::string DgramChannel::describe() const {
     return line;
 }
 
-// ----------------------------------------------------------------------------------------------------------- map
+// --------------------------------------------------------------------------------------------------------- map
 
 DgramChannel* DgramMap::addChannel(std::unique_ptr<DgramChannel> channel) {
     if (findChannel(channel->id())) return nullptr;

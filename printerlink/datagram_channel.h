@@ -1,7 +1,7 @@
 #pragma once
 
-// Whole messages between tasks and the printer. The printer lends buffers (credits), each for one message of the card, and
-// sends its own messages in packets of another class.
+// Whole messages between tasks and the printer. The printer lends buffers (credits), each for one message of
+// the card, and sends its own messages in packets of another class.
 
 #include "printerlink/stream_channel.h"
 
@@ -28,7 +28,7 @@ public:
 
     Irp* handleIrp(Irp* irp); // as `Backplane::handleIrp`
 
-    // ------------------------------------------------------------------------------------------ on "tBpTask"
+    // -------------------------------------------------------------------------------------------- on "tBpTask"
 
     void service();
     bool due() const { return due_; }

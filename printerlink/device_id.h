@@ -1,7 +1,8 @@
 #pragma once
 
-// The printer's device ID (IEEE 1284): a text such as "MFG:Acme;MDL:Model 9;CMD:PJL,PCL;". The data store holds it for each
-// printer port; these functions take it apart. Those that look for something return -1 when it is not there.
+// The printer's device ID (IEEE 1284): a text such as "MFG:Acme;MDL:Model 9;CMD:PJL,PCL;". The data store holds
+// it for each printer port; these functions take it apart. Those that look for something return -1 when it is
+// not there.
 
 #include <cstdint>
 
@@ -18,8 +19,8 @@ int deviceIdGetEitherField(int port, const char* key, const char* other_key, cha
 int deviceIdGetManufacturer(int port, char* value, int size);
 int deviceIdGetModel(int port, char* value, int size);
 
-// Tokens stand between ":", "," and ";"; keys before each ":". Returns the sum of what the callback returned, or the number of
-// tokens without one.
+// Tokens stand between ":", "," and ";"; keys before each ":". Returns the sum of what the callback returned,
+// or the number of tokens without one.
 using DeviceIdCallback = int (*)(int port, const char* token, void* context);
 int deviceIdEnumerateTokens(int port, DeviceIdCallback callback, void* context);
 int deviceIdEnumerateKeys(int port, DeviceIdCallback callback, void* context);

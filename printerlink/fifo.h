@@ -1,7 +1,7 @@
 #pragma once
 
-// A queue of things that carry their own link, `next`: nothing is allocated, and nothing can be in two queues at once.
-// The owner of the things is whoever took them out.
+// A queue of things that carry their own link, `next`: nothing is allocated, and nothing can be in two queues
+// at once. The owner of the things is whoever took them out.
 
 #include <cassert>
 

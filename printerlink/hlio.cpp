@@ -56,7 +56,7 @@ Hlio::~Hlio() {
         delete irp;
 }
 
-// ----------------------------------------------------------------------------------------------------- channels
+// ---------------------------------------------------------------------------------------------------- channels
 
 int Hlio::registerHandler(const char* name, uint32_t channel, Backplane* handler, uint32_t largest_write,
                           bool activates_next) {
@@ -95,7 +95,7 @@ BpInfo* Hlio::lookup(const char* name) {
     return best;
 }
 
-// ---------------------------------------------------------------------------------------------------- open, close
+// ------------------------------------------------------------------------------------------------- open, close
 
 VxwDeviceContext* Hlio::open(const char* rest, int flags, int) {
     const char* name = rest + (*rest == '/');
@@ -156,7 +156,7 @@ void Hlio::destroyIfDone(HlioHandleInfo& handle) {
     if (handle.state == State::closed && !handle.reads && !handle.writes && !handle.others) delete &handle;
 }
 
-// ------------------------------------------------------------------------------------------------------- requests
+// ---------------------------------------------------------------------------------------------------- requests
 
 Irp* Hlio::newIrp(HlioHandleInfo& handle, IrpCode code) {
     Irp* irp = free_irps_.pop();
@@ -246,7 +246,7 @@ void Hlio::fail(HlioHandleInfo& handle, uint32_t error) {
     wakeupWriter(&handle);
 }
 
-// -------------------------------------------------------------------------------------------------------- reading
+// ----------------------------------------------------------------------------------------------------- reading
 
 void Hlio::primeBackplane(HlioHandleInfo& handle) {
     while (handle.canRead() && handle.reads + uint32_t(handle.completed.size()) < handle.most_reads)
@@ -301,7 +301,7 @@ int Hlio::readChain(HlioHandleInfo& handle, int* length) {
     return int(chain);
 }
 
-// -------------------------------------------------------------------------------------------------------- writing
+// ----------------------------------------------------------------------------------------------------- writing
 
 int Hlio::write(VxwDeviceContext* context, const void* buffer, int length) {
     TaskLock lock;

@@ -8,9 +8,9 @@
 //     ioctl(job, hlio_end_of_job);
 //     close(job);
 //
-// Several tasks may open a channel, but only one has it: the others wait in line, and each gets its turn when the job before
-// it has ended. Writes never wait: at most two are under way, and `select` says when there is room for the next. The control
-// commands and errors are in irp.h.
+// Several tasks may open a channel, but only one has it: the others wait in line, and each gets its turn when
+// the job before it has ended. Writes never wait: at most two are under way, and `select` says when there is
+// room for the next. The control commands and errors are in irp.h.
 
 #include "platform/device.h"
 #include "printerlink/irp.h"

@@ -1,5 +1,5 @@
-// Whose turn it is on a channel, and the control requests. A task's `select` drives its job: the first one puts the handle in
-// line, and when it is ready for writing, the job has started.
+// Whose turn it is on a channel, and the control requests. A task's `select` drives its job: the first one puts
+// the handle in line, and when it is ready for writing, the job has started.
 
 #include "printerlink/hlio.h"
 #include "printerlink/hlio_handle.h"
@@ -11,7 +11,7 @@ namespace vireo {
 
 using State = HlioHandleInfo::State;
 
-// ------------------------------------------------------------------------------------------------------- the line
+// ---------------------------------------------------------------------------------------------------- the line
 
 int Hlio::select(HlioHandleInfo& handle, const SelectNode& node) {
     const int result = handleSelect(&handle, node);
@@ -92,7 +92,7 @@ int Hlio::endJob(HlioHandleInfo& handle, IrpCode how) {
     return 0;
 }
 
-// ------------------------------------------------------------------------------------------------ control requests
+// -------------------------------------------------------------------------------------------- control requests
 
 int Hlio::ioctl(VxwDeviceContext* context, int command, intptr_t argument) {
     TaskLock lock;
@@ -141,6 +141,7 @@ int Hlio::control(HlioHandleInfo& handle, int command, intptr_t argument) {
     }
     switch (command) {
     case hlio_flush: {
+        if (!handle.job_open) return 0; // its data is on the way with its end
         Irp* irp = newIrp(handle, IrpCode::flush);
         irp->parameter = argument;
         submit(irp);

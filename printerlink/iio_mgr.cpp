@@ -44,7 +44,7 @@ void IioMgr::wake() {
     semGive(wake_);
 }
 
-// --------------------------------------------------------------------------------------------------- the task
+// ---------------------------------------------------------------------------------------------------- the task
 
 // Only rings: the work is the task's.
 void IioMgr::Timer::start(int ticks, std::function<void()> ring) {
@@ -123,7 +123,7 @@ void IioMgr::restart() {
     }
 }
 
-// ------------------------------------------------------------------------------------------------- tasks' requests
+// --------------------------------------------------------------------------------------------- tasks' requests
 
 Irp* IioMgr::handleIrp(Irp* irp) {
     if (halt_ == Halt::asked) {
@@ -173,7 +173,7 @@ StreamChannel* IioMgr::findStream(uint32_t number) {
     return found == streams_.end() ? nullptr : found->second.get();
 }
 
-// ------------------------------------------------------------------------------------------------------- packets
+// ----------------------------------------------------------------------------------------------------- packets
 
 void IioMgr::iioProcessIncomingPacket(BpPacket* packet) {
     StreamChannel* stream = findStream(packet->header.channel);
@@ -217,7 +217,7 @@ void IioMgr::processDatagram(BpPacket* packet) {
     link_.transport.transSendPacket(packet);
 }
 
-// ------------------------------------------------------------------------------------------------------- channels
+// ---------------------------------------------------------------------------------------------------- channels
 
 StreamChannel* IioMgr::addStream(uint16_t number, std::string name) {
     auto& place = streams_[number];
@@ -268,11 +268,12 @@ void IioMgr::registerChannels() {
         read_timer_.start(read_timer_ticks, [this] { read_timer_due_ = true, wake(); });
         write_timer_.start(write_timer_ticks, [this] { write_timer_due_ = true, wake(); });
     }
-    if (dmSetUint32(key_link_state, link_ready) < 0 || dmSetUint32(key_printer_not_ready, 0) < 0)
+    if (dmSetUint32(key_link_state, link_ready) < 0 ||
+        dmSetUint32(key_printer_not_ready, uint32_t(status_[0])) < 0)
         logError(log_registration, "the printer's state could not be stored: 0x%x", errno);
 }
 
-// -------------------------------------------------------------------------------------------------- exception text
+// ---------------------------------------------------------------------------------------------- exception text
 
 int IioMgr::iioPrintException(const char* text, int length) {
     if (!channels_registered_ || exception_.text) return -1;

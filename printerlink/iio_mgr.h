@@ -1,8 +1,8 @@
 #pragma once
 
-// The printer I/O manager: stands between the transport, which hands it every packet of the printer, and the printer device,
-// which hands it every request of a task. It keeps the channels, answers what the printer asks about the card, and runs
-// "tBpTask", on which everything happens that touches the printer.
+// The printer I/O manager: stands between the transport, which hands it every packet of the printer, and the
+// printer device, which hands it every request of a task. It keeps the channels, answers what the printer asks
+// about the card, and runs "tBpTask", on which everything happens that touches the printer.
 
 #include "printerlink/datagram_channel.h"
 #include "printerlink/mapped_channels.h"
@@ -22,7 +22,7 @@ public:
 
     void start(); // the task
 
-    // ----------------------------------------------------------------------------------------------- any task
+    // ------------------------------------------------------------------------------------------------ any task
 
     Irp* handleIrp(Irp* irp) override;
     void wake(); // the task; also from interrupts
@@ -39,7 +39,7 @@ public:
     const StreamChannels& streams() const { return streams_; }
     Registration& registration() { return registration_; }
 
-    // ---------------------------------------------------------------------------------------------- "tBpTask"
+    // ----------------------------------------------------------------------------------------------- "tBpTask"
 
     void iioProcessIncomingPacket(BpPacket* packet) override;
     void servicePass();

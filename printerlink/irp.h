@@ -1,7 +1,7 @@
 #pragma once
 
-// I/O request packets: what the printer device asks of the channels behind it. The device makes one for each operation
-// of a task and hands it to the channel's handler, which completes it at once or later.
+// I/O request packets: what the printer device asks of the channels behind it. The device makes one for each
+// operation of a task and hands it to the channel's handler, which completes it at once or later.
 
 #include "net/zbuf.h"
 #include "printerlink/fifo.h"
@@ -64,7 +64,8 @@ class Backplane {
 public:
     virtual ~Backplane() = default;
 
-    // Returns the request when it is complete already; null: the issuer hears of it later. Called with the task lock held.
+    // Returns the request when it is complete already; null: the issuer hears of it later. Called with the task
+    // lock held.
     virtual Irp* handleIrp(Irp* irp) = 0;
 };
 

@@ -63,7 +63,7 @@ int writeChain(const vireo_resource_t& stream, ZbufId chain, int length) {
 
 } // namespace
 
-// -------------------------------------------------------------------------------------------------- by resource
+// ------------------------------------------------------------------------------------------------- by resource
 
 int qvJobStreamOpen(vireo_resource_t** stream, int kind) {
     const Kind* row = find(kind);
@@ -145,7 +145,7 @@ int qvJobStreamGetWriteSize(vireo_resource_t* stream, uint32_t* size) {
     return getSize(*stream, hlio_get_write_size, size, &vireo_resource_t::writeSize) ? 0 : job_stream_failed;
 }
 
-// ------------------------------------------------------------------------------------------------ by descriptor
+// ----------------------------------------------------------------------------------------------- by descriptor
 
 namespace {
 

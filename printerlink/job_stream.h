@@ -1,7 +1,7 @@
 #pragma once
 
-// How services print: a job stream is one open printer channel, as a resource that a service waits for together with its
-// sockets. A job goes like this:
+// How services print: a job stream is one open printer channel, as a resource that a service waits for together
+// with its sockets. A job goes like this:
 //
 //     qvJobStreamOpen(&job, job_stream_print);
 //     ... wait until it is ready for writing: jobs of others come first ...

@@ -1,6 +1,7 @@
 #pragma once
 
-// What the printer link keeps in the data store: what the printer is, what state it is in, and how the link does.
+// What the printer link keeps in the data store: what the printer is, what state it is in, and how the link
+// does.
 
 #include "datastore/key.h"
 

@@ -1,4 +1,5 @@
-// What a printer may answer, in both of its languages. A management message that is understood must survive a round trip.
+// What a printer may answer, in both of its languages. A management message that is understood must survive a
+// round trip.
 
 #include "printerlink/pjl_parser.h"
 #include "printerlink/pml.h"

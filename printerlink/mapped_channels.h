@@ -1,7 +1,8 @@
 #pragma once
 
-// Channels that are not the printer's own: the front-panel menus and the configuration page, which the printer asks for
-// and a task answers; and those by which tasks find and borrow a stream channel by the service that it was mapped for.
+// Channels that are not the printer's own: the front-panel menus and the configuration page, which the printer
+// asks for and a task answers; and those by which tasks find and borrow a stream channel by the service that it
+// was mapped for.
 
 #include "printerlink/stream_channel.h"
 
@@ -13,8 +14,8 @@ namespace vireo {
 
 using StreamChannels = std::map<uint16_t, std::unique_ptr<StreamChannel>>;
 
-// "menu.0" and "config.0": a read gives one request of the printer, its header followed by its data; the next write is the
-// answer to the oldest one that was read.
+// "menu.0" and "config.0": a read gives one request of the printer, its header followed by its data; the next
+// write is the answer to the oldest one that was read.
 class PanelChannel {
 public:
     explicit PanelChannel(LinkContext& link) : link_(link) {}
@@ -57,7 +58,8 @@ private:
     IrpQueue reads_;
 };
 
-// "generic.0", six of them, and "scan.0": each handle borrows one stream channel, which nobody else gets meanwhile.
+// "generic.0", six of them, and "scan.0": each handle borrows one stream channel, which nobody else gets
+// meanwhile.
 class BorrowedChannels {
 public:
     static constexpr int scan = 0, last = 6;

@@ -1,5 +1,5 @@
-// A printer that has lost its mind: posts packets of any content, writes its registers at any time, and lets tasks print
-// meanwhile.
+// A printer that has lost its mind: posts packets of any content, writes its registers at any time, and lets
+// tasks print meanwhile.
 
 #include "board/kernel/kernel.h"
 #include "platform/device.h"

@@ -99,7 +99,8 @@ void PjlApp::pjlMain() {
     }
 }
 
-// Waits for a change that may have brought a printer that can be asked. One that was asked already is not asked again.
+// Waits for a change that may have brought a printer that can be asked. One that was asked already is not asked
+// again.
 void PjlApp::checkBackPlaneState(bool probed) {
     const int changes = open(nm_device, open_read_only);
     if (changes < 0) {
@@ -134,7 +135,7 @@ void PjlApp::checkBackPlaneState(bool probed) {
     if (close(changes) != 0) logError(log_close_failed, "the notifications could not be closed");
 }
 
-// -------------------------------------------------------------------------------------------------------- one probe
+// --------------------------------------------------------------------------------------------------- one probe
 
 void PjlApp::monitorAllFds() {
     channel_ = open(print_channel, 0);

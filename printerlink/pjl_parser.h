@@ -1,7 +1,8 @@
 #pragma once
 
-// Finds what a printer says in its job language (PJL) in data from its back channel. A message begins with "@PJL " and ends
-// with a form feed; one that is cut off at the end of the data is incomplete, and the caller keeps it for the next read.
+// Finds what a printer says in its job language (PJL) in data from its back channel. A message begins with
+// "@PJL " and ends with a form feed; one that is cut off at the end of the data is incomplete, and the caller
+// keeps it for the next read.
 //
 // The data needs no terminator. Where a position is given, null means that nothing was found.
 
@@ -24,8 +25,8 @@ int pjlParseForAnyKeyword(const char* data, int length, const char** position, i
 // Whether the printer says that the job of this name has ended: 1 or 0; -1 when the message is incomplete.
 int pjlParseForEOJName(const char* data, int length, const char* name);
 
-// The name of whatever job has ended: 1, 0 or -1. `name_size` counts the terminator; it is also set when the buffer is too
-// small. `message_end` is the message's form feed.
+// The name of whatever job has ended: 1, 0 or -1. `name_size` counts the terminator; it is also set when the
+// buffer is too small. `message_end` is the message's form feed.
 int pjlParseForAnyEOJName(const char* data, int length, char* name, int size, int* name_size,
                           const char** message_end);
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// The printer's management language: a request names one object of the printer by its identifier and asks for its value, for
-// the next object or for a new value; the reply has an outcome, the identifier and the value.
+// The printer's management language: a request names one object of the printer by its identifier and asks for
+// its value, for the next object or for a new value; the reply has an outcome, the identifier and the value.
 
 #include <cstdint>
 

@@ -44,7 +44,7 @@ int outcomeOfGet(const PmlMessage& reply) {
 
 } // namespace
 
-// ----------------------------------------------------------------------------------------------------- one exchange
+// ------------------------------------------------------------------------------------------------ one exchange
 
 int pmlOpenChannel() {
     return open(channel_path, open_read_write);
@@ -95,7 +95,7 @@ bool snmpFillAccessSetRequest(PmlMessage& request, const uint32_t* object, uint3
            request.setValue(type, value, length);
 }
 
-// -------------------------------------------------------------------------------------------------------- access
+// ------------------------------------------------------------------------------------------------------ access
 
 int pmlAccessGet(const uint32_t* object, uint32_t count, uint8_t, void* buffer, int size, uint32_t time_out,
                  int) {

@@ -6,8 +6,8 @@
 //     char text[20];
 //     int length = pmlAccessGet(serial_number, 4, pml_text, text, sizeof text, 15'000'000);
 //
-// Texts come with the two bytes of their character set in front. Each call waits for its turn, since the printer answers one
-// request after the other. Time-outs are in microseconds.
+// Texts come with the two bytes of their character set in front. Each call waits for its turn, since the
+// printer answers one request after the other. Time-outs are in microseconds.
 
 #include "printerlink/pml.h"
 

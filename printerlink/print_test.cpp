@@ -138,6 +138,23 @@ TEST_F(Printing, TakesTheTimeOfASlowPrinter) {
     EXPECT_EQ(printed("0001-tcpip.prn"), testData(200'000));
 }
 
+// Some services keep their channel and print one job after the other on it.
+TEST_F(Printing, SeveralJobsOnAnExclusiveHandle) {
+    const int jobs = open("/dev/hlio/novell.0", hlio_exclusive);
+    ASSERT_GE(jobs, 0);
+    EXPECT_EQ(open("/dev/hlio/novell.0", open_read_write), -1);
+    EXPECT_EQ(errno, error_held_exclusively);
+    for (const char* text : {"one", "two", "three"}) {
+        send(jobs, text);
+        EXPECT_EQ(ioctl(jobs, hlio_end_of_job), 0);
+    }
+    ASSERT_TRUE(finished(3));
+    EXPECT_EQ(printed("0003-novell.prn"), "three");
+    close(jobs);
+    print("four", "/dev/hlio/novell.0");
+    EXPECT_TRUE(finished(4));
+}
+
 TEST_F(Printing, KeepsABrokenOffJobApart) {
     const int job = openChannel("/dev/hlio/ipp.0");
     send(job, "half a pa");

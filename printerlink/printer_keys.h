@@ -28,7 +28,8 @@ void createIdentifiedPrinterKeys();
 // What the printer tells the card about itself: false for an unknown keyword.
 bool setPrinterConfiguration(const char* keyword, const char* value);
 
-// What page formats the printer takes: the languages (bits as in `key_languages`), PJL, PostScript. Zeros before start-up.
+// What page formats the printer takes: the languages (bits as in `key_languages`), PJL, PostScript. Zeros
+// before start-up.
 void bpGetPeriphFormatValues(int port, uint32_t* languages, uint32_t* pjl, uint32_t* postscript);
 
 } // namespace vireo

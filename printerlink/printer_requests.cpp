@@ -1,5 +1,5 @@
-// What the printer asks the card: who it is, which channels there are, what its texts and settings are. Each answer goes back
-// in the packet that asked.
+// What the printer asks the card: who it is, which channels there are, what its texts and settings are. Each
+// answer goes back in the packet that asked.
 
 #include "datastore/dm.h"
 #include "datastore/log.h"
@@ -108,7 +108,7 @@ void IioMgr::processRequest(BpPacket* packet) {
     link_.transport.drop(packet);
 }
 
-// --------------------------------------------------------------------------------------- what the printer is and does
+// -------------------------------------------------------------------------------- what the printer is and does
 
 bool IioMgr::allocatedMemory(BpPacket& packet) {
     return refuse(packet, result_refused);
@@ -173,6 +173,8 @@ bool IioMgr::identify(BpPacket& packet) {
     const uint32_t printer_class = loadLittle32(identity_ + identity_class);
     link_.protocol = Protocol::of(level);
     registration_.begin(level);
+    for (auto& [number, stream] : streams_)
+        stream->printerIsNew();
     for (auto& channel : datagrams_.all())
         channel->forgetRequests();
 
@@ -227,7 +229,7 @@ bool IioMgr::setConfiguration(BpPacket& packet) {
     return true;
 }
 
-// ---------------------------------------------------------------------------------------------- what the card has
+// ------------------------------------------------------------------------------------------- what the card has
 
 bool IioMgr::ioDescription(BpPacket& packet) {
     switch (packet.header.sub_operation) {
@@ -350,7 +352,7 @@ void IioMgr::mapDatagrams(BpPacket& packet, uint16_t wanted) {
     if (channel) answer.add(channel->number(), buffers, channel->size());
 }
 
-// --------------------------------------------------------------------------------------------------- front panel
+// ------------------------------------------------------------------------------------------------- front panel
 
 bool IioMgr::configurationPage(BpPacket& packet) {
     config_.takeRequest(&packet);
@@ -368,7 +370,7 @@ bool IioMgr::menu(BpPacket& packet) {
     return false;
 }
 
-// ------------------------------------------------------------------------------------------- packets and channels
+// ---------------------------------------------------------------------------------------- packets and channels
 
 bool IioMgr::reclaim(BpPacket& packet) {
     enum { read_requests, write_requests, pgp_packets, cgp_packets, everything = 0xFF };

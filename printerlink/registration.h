@@ -1,7 +1,8 @@
 #pragma once
 
-// The card's own requests to the printer. They travel in packets that the printer has lent: the card registers its lines of
-// the configuration page and its menus there, one after the other, and may ask for a restart later.
+// The card's own requests to the printer. They travel in packets that the printer has lent: the card registers
+// its lines of the configuration page and its menus there, one after the other, and may ask for a restart
+// later.
 
 #include "printerlink/packet.h"
 

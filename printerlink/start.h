@@ -13,8 +13,8 @@ namespace vireo {
 class Transport;
 extern Transport* TransportPtr; // null: this card has no backplane
 
-// Start-up only, after the device "/dev/hlio" and the data store. Without a backplane the link stays down, and start-up waits
-// for a printer for ever.
+// Start-up only, after the device "/dev/hlio" and the data store. Without a backplane the link stays down, and
+// start-up waits for a printer for ever.
 void BpInit();
 void bsxInit(backplane::Slot* registers);
 void iioInit();
@@ -23,8 +23,8 @@ void iioInit();
 [[noreturn]] void bpShutdown(int mode);
 [[noreturn]] void iioShutdown(int mode);
 
-// After a fatal exception, and after the 90 seconds that the printer needs to see it. The system goes on with the first and the
-// last of these; the second one stops the processor.
+// After a fatal exception, and after the 90 seconds that the printer needs to see it. The system goes on with
+// the first and the last of these; the second one stops the processor.
 enum ExceptionAction { exception_report = 0, exception_stop = 1, exception_mark = 2 };
 int bpHandleException(int code, int action);
 

@@ -1,4 +1,5 @@
-// The life of a stream channel and what tasks ask of it. Its two directions are in print_data.cpp and back_channel.cpp.
+// The life of a stream channel and what tasks ask of it. Its two directions are in print_data.cpp and
+// back_channel.cpp.
 
 #include "printerlink/stream_channel.h"
 
@@ -28,7 +29,7 @@ void StreamChannel::complete(Irp* irp, uint32_t status) {
     link_.issuer.irpCompleted(irp);
 }
 
-// ---------------------------------------------------------------------------------------------------------- jobs
+// -------------------------------------------------------------------------------------------------------- jobs
 
 JobEvent* StreamChannel::find(uint32_t job) {
     for (JobEvent& event : jobs_)
@@ -62,7 +63,7 @@ void StreamChannel::remove(JobEvent& job) {
         }
 }
 
-// ------------------------------------------------------------------------------------------------ tasks' requests
+// --------------------------------------------------------------------------------------------- tasks' requests
 
 Irp* StreamChannel::handleIrp(Irp* irp) {
     switch (irp->code) {

@@ -1,9 +1,11 @@
 #pragma once
 
-// A stream of bytes each way between tasks and the printer. The printer lends buffers, which the channel fills with print
-// data, ends of jobs and flushes; and it sends back-channel data, which the channel gives to the job that reads.
+// A stream of bytes each way between tasks and the printer. The printer lends buffers, which the channel fills
+// with print data, ends of jobs and flushes; and it sends back-channel data, which the channel gives to the job
+// that reads.
 //
-// Tasks' requests come in on their own tasks and are only queued; all the rest runs on "tBpTask". Both hold the task lock.
+// Tasks' requests come in on their own tasks and are only queued; all the rest runs on "tBpTask". Both hold the
+// task lock.
 
 #include "printerlink/irp.h"
 #include "printerlink/packet.h"
@@ -23,7 +25,8 @@ struct LinkContext {
     bool parse_checksums = false; // in back-channel data that nobody reads
 };
 
-// What the card knows of one job on a channel, from its first request until both the task and the printer are done.
+// What the card knows of one job on a channel, from its first request until both the task and the printer are
+// done.
 struct JobEvent {
     uint32_t value = 0;
     IrpQueue reads;        // that wait for back-channel data
@@ -47,21 +50,22 @@ public:
     Irp* handleIrp(Irp* irp); // as `Backplane::handleIrp`
     bool startHeld() const { return holds_starts_ && !starts_.empty(); }
 
-    // ------------------------------------------------------------------------------------------ on "tBpTask"
+    // -------------------------------------------------------------------------------------------- on "tBpTask"
 
     void service(); // whatever the tasks asked for
     bool due() const { return due_; }
     void takeReadRequest(BpPacket* packet);
     void takeWriteRequest(BpPacket* packet);
     void reset();
+    void printerIsNew() { waits_for_end_ = false; } // it knows of no job
     bool heldByTask() const { return held_; }
     void readTimer();  // every half second: what lies in the printer's buffers must not wait for more
     void writeTimer(); // every tenth of a second: the same for back-channel data that is collected
     int returnReadRequests(int most);
     int returnWriteRequests(int most);
 
-    // Prints a text from outside any job: how much fitted into a buffer of the printer, 0 when there is none, or -1 when the
-    // channel carries data of its own.
+    // Prints a text from outside any job: how much fitted into a buffer of the printer, 0 when there is none,
+    // or -1 when the channel carries data of its own.
     int printAtOnce(const char* text, int length);
 
     std::string describe() const;

@@ -1,7 +1,7 @@
 #pragma once
 
-// The card's end of the backplane without its task, and a printer that is nothing but memory: tests post packets by hand and
-// see exactly what comes back.
+// The card's end of the backplane without its task, and a printer that is nothing but memory: tests post
+// packets by hand and see exactly what comes back.
 
 #include "board/printer/backplane.h"
 #include "datastore/dm.h"

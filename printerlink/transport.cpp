@@ -47,7 +47,7 @@ const char* getExtChannelName(unsigned channel) {
     return hasChannelName(channel) ? channel_names[channel - 1].description : nullptr;
 }
 
-// ------------------------------------------------------------------------------------------------ life of the link
+// -------------------------------------------------------------------------------------------- life of the link
 
 Transport::Transport(Slot& slot) : slot_(slot), write_buffers_(write_buffers_at_start) {
     if (!resumes()) clearBlock();
@@ -101,7 +101,7 @@ void Transport::setCardError(uint16_t error) {
     slot_.write(Register::card_error, error);
 }
 
-// ---------------------------------------------------------------------------------------------------- copies
+// ------------------------------------------------------------------------------------------------------ copies
 
 bool Transport::read(void* to, uint32_t address, uint32_t length) {
     if (!length || slot_.printerRead(to, address, length)) return true;
@@ -121,7 +121,7 @@ bool Transport::contains(uint32_t address, uint32_t length) const {
     return false;
 }
 
-// ----------------------------------------------------------------------------------------------------- rings
+// ------------------------------------------------------------------------------------------------------- rings
 
 uint32_t Transport::ringBase(Register low, Register high) const {
     return slot_.read(low) | uint32_t(slot_.read(high)) << 16;

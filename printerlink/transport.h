@@ -1,9 +1,10 @@
 #pragma once
 
-// The card's end of the backplane: drives the register block and the two rings of packet headers, fetches the data that
-// comes with a request, and posts the answers. What the packets mean is the I/O manager's business.
+// The card's end of the backplane: drives the register block and the two rings of packet headers, fetches the
+// data that comes with a request, and posts the answers. What the packets mean is the I/O manager's business.
 //
-// Only the task "tBpTask" calls it, but for the card's status and error, and buffers that come back from other tasks.
+// Only the task "tBpTask" calls it, but for the card's status and error, and buffers that come back from other
+// tasks.
 
 #include "board/printer/backplane.h"
 #include "printerlink/buffers.h"
@@ -27,7 +28,7 @@ public:
     Transport(const Transport&) = delete;
     void setReceiver(PacketReceiver* receiver) { receiver_ = receiver; }
 
-    // ------------------------------------------------------------------------------------------- the task's side
+    // ----------------------------------------------------------------------------------------- the task's side
 
     void transportInit(); // waits until a printer has taken the register block
     void serviceTransport(bool take_packets);
@@ -44,12 +45,13 @@ public:
     bool restartAsked() { return std::exchange(restart_asked_, false); }
     void giveUpLink(); // clears the block and waits for a printer again, as at the start
 
-    // Copies to and from the printer's memory. False, with a word in the log, when the address or length makes no sense.
+    // Copies to and from the printer's memory. False, with a word in the log, when the address or length makes
+    // no sense.
     bool read(void* to, uint32_t address, uint32_t length);
     bool write(uint32_t address, const void* from, uint32_t length);
     bool contains(uint32_t address, uint32_t length) const; // the same check in advance
 
-    // --------------------------------------------------------------------------------------------------- anybody
+    // ------------------------------------------------------------------------------------------------- anybody
 
     uint16_t getCardStatus() const;
     void setCardStatus(uint16_t status); // rings the doorbell when the printer wants interrupts

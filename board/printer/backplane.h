@@ -1,11 +1,11 @@
 #pragma once
 
-// The slot that joins the card to its printer: a block of 16-bit registers, the printer's memory, and one interrupt
-// each way. Both sides see the same bytes at any time, so whoever fills a buffer or a ring slot publishes its index
-// afterwards; register accesses order the memory around them.
+// The slot that joins the card to its printer: a block of 16-bit registers, the printer's memory, and one
+// interrupt each way. Both sides see the same bytes at any time, so whoever fills a buffer or a ring slot
+// publishes its index afterwards; register accesses order the memory around them.
 //
-// The card uses the `Kedvir` calls and the `printer...` copies. The printer owns the `Slot` and plugs it in before
-// the card starts.
+// The card uses the `Kedvir` calls and the `printer...` copies. The printer owns the `Slot` and plugs it in
+// before the card starts.
 
 #include <atomic>
 #include <cstddef>
@@ -54,8 +54,8 @@ public:
     uint16_t read(Register which) const { return word(which).load(std::memory_order_acquire); }
     void write(Register which, uint16_t value); // the doorbell interrupts the printer
 
-    // Copies between the card and the printer's memory. False, and nothing is copied, when any byte of the range lies
-    // outside it; address 0 is no address.
+    // Copies between the card and the printer's memory. False, and nothing is copied, when any byte of the
+    // range lies outside it; address 0 is no address.
     bool printerRead(void* to, uint32_t address, size_t length) const;
     bool printerWrite(uint32_t address, const void* from, size_t length);
     bool contains(uint32_t address, size_t length) const { return memory(address, length) != nullptr; }
@@ -83,7 +83,7 @@ private:
 
 void plug(Slot* slot); // null: a card without a printer
 
-// ------------------------------------------------------------------------------------- what the card's kernel offers
+// ------------------------------------------------------------------------------- what the card's kernel offers
 
 Slot* KedvirCrbPtr(); // null: there is no backplane
 void KedvirCrbReady();

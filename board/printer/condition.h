@@ -1,7 +1,7 @@
 #pragma once
 
-// What state the printer is in, as it shows on its front panel, in its status bytes and in its answers. Troubles add up;
-// the worst one is shown.
+// What state the printer is in, as it shows on its front panel, in its status bytes and in its answers.
+// Troubles add up; the worst one is shown.
 
 #include <cstdint>
 #include <string>

@@ -1,6 +1,6 @@
-// How the printer makes itself known to a fresh card. The order matters: the card answers packets without data before
-// earlier ones with data, so each question waits for the answer to the last; and it registers its channels once, when
-// the first registration packet comes, so all of them must be there by then.
+// How the printer makes itself known to a fresh card. The order matters: the card answers packets without data
+// before earlier ones with data, so each question waits for the answer to the last; and it registers its
+// channels once, when the first registration packet comes, so all of them must be there by then.
 
 #include "board/printer/printer.h"
 
@@ -130,7 +130,8 @@ void Printer::lendRegistrationPacket() {
     link_.post(packet, [this](const iioPktHdrType& answer) { registration(answer); });
 }
 
-// The card registers its pages and menus in these packets, or asks for a restart. Whatever it is, the printer agrees.
+// The card registers its pages and menus in these packets, or asks for a restart. Whatever it is, the printer
+// agrees.
 void Printer::registration(const iioPktHdrType& request) {
     iioPktHdrType answer = request;
     answer.result = result_done;
@@ -138,7 +139,7 @@ void Printer::registration(const iioPktHdrType& request) {
     link_.post(answer, [this](const iioPktHdrType& next) { registration(next); });
 }
 
-// ----------------------------------------------------------------------------------------------- questions
+// --------------------------------------------------------------------------------------------------- questions
 
 void Printer::tell(uint8_t code, uint8_t sub_operation, std::string data) {
     iioPktHdrType header;

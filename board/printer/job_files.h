@@ -1,8 +1,8 @@
 #pragma once
 
-// The printed jobs: each becomes one file `NNNN-channel.prn` in a folder, numbered on for ever. A job is written under
-// a hidden name and renamed when it ends, so nobody reads half of one. One that was broken off is kept as
-// `NNNN-channel-broken-off.prn`, also when the power went in the middle of it.
+// The printed jobs: each becomes one file `NNNN-channel.prn` in a folder, numbered on for ever. A job is
+// written under a hidden name and renamed when it ends, so nobody reads half of one. One that was broken off is
+// kept as `NNNN-channel-broken-off.prn`, also when the power went in the middle of it.
 
 #include <algorithm>
 #include <cstddef>
@@ -42,7 +42,8 @@ public:
     void begin() { begun_ = true; }
     bool begun() const { return begun_; }
 
-    // All return false when the folder does not take it (full, missing, not writable); try again later, nothing is lost.
+    // All return false when the folder does not take it (full, missing, not writable); try again later, nothing
+    // is lost.
     bool flush();
     bool finish(bool complete);
 

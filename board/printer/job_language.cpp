@@ -102,7 +102,7 @@ void JobLanguage::add(std::string_view data) {
     tellPages();
 }
 
-// ---------------------------------------------------------------------------------------------- page data
+// --------------------------------------------------------------------------------------------------- page data
 
 size_t JobLanguage::addPages(std::string_view data) {
     if (matched_) { // the last data ended in what may have been the start of an exit
@@ -141,7 +141,7 @@ void JobLanguage::tellPages() {
         host_.answer(message({"@PJL USTATUS PAGE", std::to_string(++pages_told_)}));
 }
 
-// ----------------------------------------------------------------------------------------------- commands
+// ---------------------------------------------------------------------------------------------------- commands
 
 // Whatever is neither a command nor an exit begins the page data.
 size_t JobLanguage::addCommands(std::string_view data) {
@@ -254,7 +254,7 @@ void JobLanguage::info(std::string_view what) {
         host_.answer(message({head, "\"?\""}));
 }
 
-// ----------------------------------------------------------------------------------------------- settings
+// ---------------------------------------------------------------------------------------------------- settings
 
 std::string JobLanguage::setting(std::string_view name) const {
     for (const Settings* changed : std::initializer_list<const Settings*>{&settings_, &host_.settings()})
@@ -302,7 +302,7 @@ void JobLanguage::readyMessage(std::string_view rest) {
     host_.showReadyText(std::string(text.substr(0, 40)));
 }
 
-// ----------------------------------------------------------------------------------- what a job is told unasked
+// ---------------------------------------------------------------------------------- what a job is told unasked
 
 void JobLanguage::tell(std::string_view rest) {
     std::string_view what = takeWord(rest);

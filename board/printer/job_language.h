@@ -1,7 +1,8 @@
 #pragma once
 
-// The printer's job language (PJL), as one job speaks it: finds the job-language parts between the page data, answers
-// what is asked, and remembers what the job wants to be told about. One object for each job on a channel.
+// The printer's job language (PJL), as one job speaks it: finds the job-language parts between the page data,
+// answers what is asked, and remembers what the job wants to be told about. One object for each job on a
+// channel.
 
 #include "board/printer/condition.h"
 #include "board/printer/page_count.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-// The printer's end of the backplane: takes up the link with the card, lends it packets and gets them back answered.
-// The card may answer in any order, or never.
+// The printer's end of the backplane: takes up the link with the card, lends it packets and gets them back
+// answered. The card may answer in any order, or never.
 
 #include "board/printer/backplane.h"
 #include "board/printer/packet.h"
@@ -34,8 +34,8 @@ public:
 
     explicit Link(backplane::Slot& slot);
 
-    // Does what there is to do. `onUp` runs when a fresh card has taken the link, `onLost` when that card is gone: all
-    // loans and all memory are forgotten then.
+    // Does what there is to do. `onUp` runs when a fresh card has taken the link, `onLost` when that card is
+    // gone: all loans and all memory are forgotten then.
     void service();
     std::function<void()> onUp, onLost;
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Carries the printer's management language: lends the card buffers for its requests, and answers them from the object
-// tree, each once and in order.
+// Carries the printer's management language: lends the card buffers for its requests, and answers them from the
+// object tree, each once and in order.
 
 #include "board/printer/link.h"
 #include "board/printer/objects.h"

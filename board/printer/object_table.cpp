@@ -2,8 +2,9 @@
 
 namespace printer {
 
-// Selector 1 is the printer's own part of the tree, 2 the Printer MIB (RFC 1759) and 3 the Host Resources MIB (RFC 2790),
-// both without the prefix that they have there. Values that change are kept up to date by the printer.
+// Selector 1 is the printer's own part of the tree, 2 the Printer MIB (RFC 1759) and 3 the Host Resources MIB
+// (RFC 2790), both without the prefix that they have there. Values that change are kept up to date by the
+// printer.
 const std::vector<ObjectRow> standard_objects = {
 
     // The printer itself

@@ -1,7 +1,7 @@
 #pragma once
 
-// What travels over the backplane: 32-byte packet headers on two rings in the printer's memory. The printer owns all
-// packets. It lends one by posting its header, and the card answers with the same header, changed.
+// What travels over the backplane: 32-byte packet headers on two rings in the printer's memory. The printer
+// owns all packets. It lends one by posting its header, and the card answers with the same header, changed.
 
 #include <bit>
 #include <cstdint>

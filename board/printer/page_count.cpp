@@ -50,8 +50,9 @@ void PageCount::count(std::string_view data) {
         marked_ = true;
 }
 
-// An escape sequence is ESC, two characters that name a group, and numbers with letters; a capital letter ends it.
-// Those that end in W carry as many bytes of binary data as their number says. Two-character ones have no number.
+// An escape sequence is ESC, two characters that name a group, and numbers with letters; a capital letter ends
+// it. Those that end in W carry as many bytes of binary data as their number says. Two-character ones have no
+// number.
 void PageCount::addPcl(std::string_view data) {
     while (!data.empty()) {
         if (raster_left_) {

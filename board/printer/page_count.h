@@ -1,7 +1,7 @@
 #pragma once
 
-// Counts the pages of a job while it passes: in PCL and plain text by form feeds, in PostScript by its page comments.
-// Anything else is one page.
+// Counts the pages of a job while it passes: in PCL and plain text by form feeds, in PostScript by its page
+// comments. Anything else is one page.
 
 #include <cstddef>
 #include <cstdint>

@@ -1,4 +1,5 @@
-// The card's part of the front panel: its menu and its configuration page, which the printer asks for line by line.
+// The card's part of the front panel: its menu and its configuration page, which the printer asks for line by
+// line.
 
 #include "board/printer/printer.h"
 

@@ -37,7 +37,7 @@ void PrintChannel::lend(uint32_t address) {
     link_.post(request, [this](const iioPktHdrType& answer) { filled_.push_back(answer); });
 }
 
-// ------------------------------------------------------------------------------------------------ printing
+// ---------------------------------------------------------------------------------------------------- printing
 
 uint64_t PrintChannel::service(uint64_t now) {
     const uint64_t next = printFilled(now);
@@ -152,7 +152,7 @@ void PrintChannel::cardGone() {
     }
 }
 
-// -------------------------------------------------------------------------------------------- back channel
+// ------------------------------------------------------------------------------------------------ back channel
 
 void PrintChannel::send(std::string_view data, uint32_t job) {
     while (!data.empty()) {

@@ -1,7 +1,7 @@
 #pragma once
 
-// One of the printer's inputs: lends the card buffers for print data, prints what comes, and sends back what the jobs
-// are told. The data of a job is stored in a file; a job of nothing but job language leaves none.
+// One of the printer's inputs: lends the card buffers for print data, prints what comes, and sends back what
+// the jobs are told. The data of a job is stored in a file; a job of nothing but job language leaves none.
 
 #include "board/printer/job_files.h"
 #include "board/printer/job_language.h"
@@ -29,7 +29,8 @@ class PrintChannel final : JobLanguageHost {
 public:
     PrintChannel(Link& link, Engine& engine, JobFolder& folder, uint16_t number, std::string name);
 
-    // Prints what can be printed now. Returns the time (in nanoseconds) when there is more to do; 0: when the card says.
+    // Prints what can be printed now. Returns the time (in nanoseconds) when there is more to do; 0: when the
+    // card says.
     uint64_t service(uint64_t now);
 
     void lendBuffers();

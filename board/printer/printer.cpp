@@ -96,7 +96,7 @@ PrintChannel* Printer::channel(std::string_view name) {
     return nullptr;
 }
 
-// ------------------------------------------------------------------------------------------------- objects
+// ----------------------------------------------------------------------------------------------------- objects
 
 void Printer::refreshObjects() {
     const Condition& now = engine_.condition;
@@ -138,7 +138,7 @@ void Printer::objectSet(const ObjectId& id) {
     if (row == channel_state) objects_.setNumber("2.14.1.1.6.1." + index, value);
 }
 
-// ------------------------------------------------------------------------------------------- what it tells
+// ----------------------------------------------------------------------------------------------- what it tells
 
 void Printer::tellCondition() {
     const bool shown_changed = told_.panelText() != engine_.condition.panelText();

@@ -1,11 +1,11 @@
 #pragma once
 
-// The printer at the other end of the backplane. It behaves like a printer that people know: it takes PJL, PCL and
-// PostScript, has a front panel, trays that run empty and a door that stands open, counts its pages, and can be asked
-// about all of it. Each job becomes a file in the folder of printed jobs.
+// The printer at the other end of the backplane. It behaves like a printer that people know: it takes PJL, PCL
+// and PostScript, has a front panel, trays that run empty and a door that stands open, counts its pages, and
+// can be asked about all of it. Each job becomes a file in the folder of printed jobs.
 //
-// It runs as a thread of the card's kernel, but sees the card only through the slot. People and tests steer it with
-// lines such as "paper out" or "jobs"; "help" lists them. The same lines work on the socket STATE/printer.
+// It runs as a thread of the card's kernel, but sees the card only through the slot. People and tests steer it
+// with lines such as "paper out" or "jobs"; "help" lists them. The same lines work on the socket STATE/printer.
 
 #include "board/kernel/kernel.h"
 #include "board/printer/management_channel.h"
@@ -53,8 +53,8 @@ public:
     };
     void ask(Question question); // one after the other
 
-    // What the card shows on the front panel. The answer comes when its own menu task has replied; the calling thread waits
-    // for it, at most half a minute. "" when there is none.
+    // What the card shows on the front panel. The answer comes when its own menu task has replied; the calling
+    // thread waits for it, at most half a minute. "" when there is none.
     std::string panelAnswer(iioPktHdrType request, std::string_view text);
 
 private:
@@ -117,8 +117,8 @@ private:
 
 inline constexpr char power_variable[] = "VIREO_PRINTER_POWER"; // "off": set for the next start of the process
 
-// "power off" starts the process anew, which then waits here, with everything else gone, until somebody sends "power on"
-// to the socket. Call it first of all; when the printer is on it returns at once.
+// "power off" starts the process anew, which then waits here, with everything else gone, until somebody sends
+// "power on" to the socket. Call it first of all; when the printer is on it returns at once.
 void waitForPower(const std::string& state_folder);
 
 // Serves the steering commands on the socket STATE/printer, from threads of the kernel.
