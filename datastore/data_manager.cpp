@@ -1,20 +1,15 @@
 #include "datastore/data_manager.h"
 
+#include "datastore/fail.h"
 #include "datastore/log.h"
 #include "datastore/nm.h"
 #include "platform/board_port.h"
-#include "platform/errors.h"
 
 #include <cstring>
 
 namespace vireo {
 
 Dm* data_manager = nullptr;
-
-static int fail(int error) {
-    errno = error;
-    return -1;
-}
 
 // -------------------------------------------------------------------------------------------- finding a key
 

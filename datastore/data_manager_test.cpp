@@ -180,6 +180,28 @@ TEST_F(DataManager, OneTaskWaitsForAnother) {
     EXPECT_GE(tickGet() - before, 45u);
 }
 
+TEST_F(DataManager, AnUrgentTaskLendsItsPriorityToTheOneThatItWaitsFor) {
+    static const auto slow = [](void*, const void*, Key, int, int) { return taskDelay(50); };
+    dmCreateUint32(number, nullptr, slow, nullptr, 0, nullptr);
+    dmKeepUint32(always_notified, 1);
+    const auto write = +[](Key key) {
+        dmSetUint32(key, 1);
+        taskDelay(100);
+    };
+    const auto priorityOf = [](TaskId task) {
+        int priority = -1;
+        taskPriorityGet(task, &priority);
+        return priority;
+    };
+    const TaskId patient = taskSpawn("patient", 150, 0, 0, write, number);
+    taskDelay(1);
+    taskSpawn("urgent", 60, 0, 0, write, always_notified);
+    taskDelay(1);
+    EXPECT_EQ(priorityOf(patient), 60);
+    taskDelay(60);
+    EXPECT_EQ(priorityOf(patient), 150);
+}
+
 // A diagnostic page is made while the task that failed may hold the store.
 TEST_F(DataManager, TheStoreCanBeTakenFromAStoppedTask) {
     static const auto stop = [](void*, const void* value, Key, int, int) {

@@ -2,17 +2,12 @@
 
 #include "datastore/data_manager.h"
 #include "datastore/dm_console.h"
-#include "platform/errors.h"
+#include "datastore/fail.h"
 #include "platform/symbols.h"
 
 #include <cstring>
 
 namespace vireo {
-
-static int fail(int error) {
-    errno = error;
-    return -1;
-}
 
 // The store, or null with `errno` when it is not there, or when the key has another type.
 static Dm* storeFor(Key type, Key key) {

@@ -1,17 +1,12 @@
 // The plain functions of a key: copying between the caller and the owner's variable.
 
 #include "datastore/dm.h"
-#include "platform/errors.h"
+#include "datastore/fail.h"
 
 #include <algorithm>
 #include <cstring>
 
 namespace vireo {
-
-static int fail(int error) {
-    errno = error;
-    return -1;
-}
 
 static void copyText(char* to, const char* from, int room) {
     if (room <= 0) return;

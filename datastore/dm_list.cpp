@@ -1,12 +1,7 @@
 #include "datastore/data_manager.h"
-#include "platform/errors.h"
+#include "datastore/fail.h"
 
 namespace vireo {
-
-static int fail(int error) {
-    errno = error;
-    return -1;
-}
 
 int dmListCreate(DmList** list) {
     if (!data_manager) return fail(error_dm_not_initialised);

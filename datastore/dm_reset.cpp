@@ -2,22 +2,17 @@
 
 #include "datastore/data_manager.h"
 
+#include "datastore/fail.h"
 #include "datastore/flash_driver.h"
 #include "datastore/flash_log.h"
 #include "datastore/secure_data.h"
 #include "datastore/secure_storage_file.h"
-#include "platform/errors.h"
 #include "platform/io.h"
 
 #include <algorithm>
 #include <cstring>
 
 namespace vireo {
-
-static int fail(int error) {
-    errno = error;
-    return -1;
-}
 
 // --------------------------------------------------------------------------------------------------- the reset
 

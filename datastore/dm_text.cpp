@@ -1,7 +1,7 @@
 // Values as text, for consoles and simple front ends.
 
 #include "datastore/dm.h"
-#include "platform/errors.h"
+#include "datastore/fail.h"
 
 #include <cstdio>
 #include <cstdlib>
@@ -10,11 +10,6 @@
 namespace vireo {
 
 static constexpr int number_size = sizeof "4294967295", address_size = sizeof "255.255.255.255";
-
-static int fail(int error) {
-    errno = error;
-    return -1;
-}
 
 static bool isDigit(char character) {
     return character >= '0' && character <= '9';

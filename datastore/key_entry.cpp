@@ -1,20 +1,15 @@
 #include "datastore/key_entry.h"
 
+#include "datastore/fail.h"
 #include "datastore/log.h"
 #include "datastore/nm.h"
 #include "datastore/system_keys.h"
-#include "platform/errors.h"
 
 #include <algorithm>
 #include <cassert>
 #include <cstring>
 
 namespace vireo {
-
-static int fail(int error) {
-    errno = error;
-    return -1;
-}
 
 static SetResult refuse(int error) {
     errno = error;

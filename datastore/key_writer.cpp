@@ -56,17 +56,16 @@ void KeyWriter::limitPatience() {
 }
 
 int KeyWriter::shutdown() {
-    if (task_ >= 0) {
-        shutdown_ = true;
-        semGive(wake_);
-        // A task that was stopped in the middle of the store must not keep the device from ending.
-        const int patience = static_cast<int>(seconds(10));
-        if (semTake(ended_, patience) != 0) {
-            dmSemMGiveForce();
-            semTake(ended_, patience);
-        }
-        task_ = -1;
+    if (task_ < 0) return 0;
+    shutdown_ = true;
+    semGive(wake_);
+    // A task that was stopped in the middle of the store must not keep the device from ending.
+    const int patience = static_cast<int>(seconds(10));
+    if (semTake(ended_, patience) != 0) {
+        dmSemMGiveForce();
+        semTake(ended_, patience);
     }
+    task_ = -1;
     return keys_.dirty && keys_.access_control == dm_access_save ? -1 : 0;
 }
 

@@ -1,8 +1,8 @@
 #include "datastore/nm.h"
 
+#include "datastore/fail.h"
 #include "datastore/log.h"
 #include "platform/device.h"
-#include "platform/errors.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,11 +12,6 @@
 namespace vireo {
 
 static constexpr int error_select = 0x03160001;
-
-static int fail(int error) {
-    errno = error;
-    return -1;
-}
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "datastore/transaction_manager.h"
 #include "platform/errors.h"
 
+#include <algorithm>
 #include <unordered_map>
 
 namespace vireo {
@@ -35,17 +36,23 @@ static TmSession add(SessionPtr session) {
     return last_handle;
 }
 
-static const TransactionManager* writingSession() {
+// The one that began last; 0 when nobody writes.
+static TmSession writingSession() {
+    TmSession newest = 0;
     for (const auto& [handle, session] : sessions)
-        if (session->writes()) return session.get();
-    return nullptr;
+        if (session->writes()) newest = std::max(newest, handle);
+    return newest;
 }
 
-// For tasks that wait for their turn, and for those who want to know whose it is.
+// For tasks that wait for their turn, and for those who want to know whose it is. Writing a key can wait for the data store,
+// and sessions come and go meanwhile.
 static void publishWriter() {
-    const TransactionManager* writing = writingSession();
-    dmSetUint32(loamKeyTransMgrCurSessionConfigurator, writing ? tmGetConfigurator(writing->configurator) : 0);
-    dmSetUint32(loamKeyTMSessionStatus, writing ? 1 : 0);
+    TmSession writing;
+    do {
+        writing = writingSession();
+        dmSetUint32(loamKeyTransMgrCurSessionConfigurator, tmGetConfigurator(tmConfiguratorId(writing)));
+        dmSetUint32(loamKeyTMSessionStatus, writing ? 1 : 0);
+    } while (writing != writingSession());
 }
 
 static void end(TmSession handle) {
@@ -78,10 +85,7 @@ TmSession tmOpenSession(uint32_t configurator, int* error) {
         }
     }
     const TmSession handle = add(session);
-    if (session->writes()) {
-        dmSetUint32(loamKeyTMSessionStatus, 1);
-        dmSetUint32(loamKeyTransMgrCurSessionConfigurator, tmGetConfigurator(configurator));
-    }
+    if (session->writes()) publishWriter();
     int ignored = 0;
     sendSessionEvent(handle, tm_session_opened, &ignored);
     return handle;
