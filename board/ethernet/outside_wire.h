@@ -1,7 +1,8 @@
 #pragma once
 
 // What the wires to the host have in common: a thread beside the card that waits for the host's descriptors and passes
-// frames both ways.
+// frames both ways. It holds the card's clock until it has dealt with what the card sent, so that an answer which the wire can
+// give itself comes at once, also when that clock jumps.
 
 #include "board/ethernet/jack.h"
 
@@ -34,9 +35,11 @@ protected:
 private:
     void work();
     void wake();
+    void holdClock();
+    void releaseClock();
 
     FrameQueue outbound_;
-    std::atomic<bool> waiting_{false}, card_waits_{false}, stopping_{false};
+    std::atomic<bool> waiting_{false}, card_waits_{false}, holds_clock_{false}, stopping_{false};
     int doorbell_;
     std::thread thread_;
 };

@@ -49,8 +49,19 @@ bool OutsideWire::send(Frame frame) {
         if (!outbound_.put(frame)) return false;
         card_waits_ = false;
     }
+    holdClock();
     if (waiting_ && waiting_.exchange(false)) wake();
     return true;
+}
+
+void OutsideWire::holdClock() {
+    if (!holds_clock_ && !holds_clock_.exchange(true)) kernel::holdClock();
+}
+
+// A frame that came meanwhile takes the hold over, unless the card holds the clock anew for it.
+void OutsideWire::releaseClock() {
+    if (!holds_clock_.exchange(false)) return;
+    if (outbound_.empty() || holds_clock_.exchange(true)) kernel::releaseClock();
 }
 
 void OutsideWire::work() {
@@ -71,6 +82,7 @@ void OutsideWire::work() {
             transmit(outbound_.front());
         if (card_waits_.exchange(false)) jack_.call();
         handle(std::span(polled).subspan(1));
+        releaseClock();
     }
 }
 

@@ -54,7 +54,7 @@ uint16_t Phy::read(int number) {
     case status:
         return isUp() ? abilities | link | negotiated : abilities;
     case partner:
-        return isUp() ? ability_10_100 | pause | 1 : 0;
+        return isUp() ? ability_10_100 | pause_symmetric | 1 : 0;
     case gigabit_status:
         return isUp() && has_gigabit_ ? partner_1000_full : 0;
     case auxiliary_mode:
@@ -62,7 +62,7 @@ uint16_t Phy::read(int number) {
                                      (media().full_duplex ? mode_full_duplex : 0) |
                                      (media().megabits == 100 ? mode_speed_100 : 0));
     case auxiliary_status: {
-        const bool pauses = isUp() && registers_[advertise] & phy::pause;
+        const bool pauses = isUp() && registers_[advertise] & phy::pause_symmetric;
         return (isUp() ? status_link : 0) | (pauses ? status_pause_receive | status_pause_transmit : 0);
     }
     case shadow:

@@ -17,27 +17,15 @@ Rtl8139::Rtl8139(int interrupt_vector) {
     reset();
 }
 
-template<class T>
-T Rtl8139::get(uint32_t offset) const {
-    T value;
-    std::memcpy(&value, registers_ + offset, sizeof value);
-    return value;
-}
-
-template<class T>
-void Rtl8139::set(uint32_t offset, T value) {
-    std::memcpy(registers_ + offset, &value, sizeof value);
-}
-
 void Rtl8139::reset() {
-    set<uint8_t>(command, 0);
-    set<uint16_t>(interrupt_mask, 0);
-    set<uint32_t>(transmit_config, version_c_plus);
-    set<uint32_t>(receive_config, 0);
-    set<uint16_t>(largest_receive, 0);
-    set<uint16_t>(phy_control, phy_negotiate);
-    set<uint16_t>(phy_advertise,
-                  ability_10_half | ability_10_full | ability_100_half | ability_100_full | ability_ethernet);
+    set(command, 0);
+    set(interrupt_mask, 0);
+    set(transmit_config, version_c_plus);
+    set(receive_config, 0);
+    set(largest_receive, 0);
+    set(phy_control, phy_negotiate);
+    set(phy_advertise,
+        ability_10_half | ability_10_full | ability_100_half | ability_100_full | ability_ethernet);
     transmit_ = receive_ = {};
     status_ = 0;
     transmitting_ = false;
@@ -88,7 +76,7 @@ void Rtl8139::writeRegister(uint32_t offset, int width, uint32_t value) {
         receive_ = {value, 0};
         break;
     case missed_frames:
-        set<uint32_t>(missed_frames, 0);
+        set(missed_frames, 0);
         return;
     case transmit_poll:
         transmitting_ |= (value & poll_normal_ring) != 0;
@@ -120,14 +108,14 @@ void Rtl8139::applyCommand() {
 }
 
 void Rtl8139::raiseIfAllowed() {
-    if (status_ & get<uint16_t>(interrupt_mask)) kernel::raiseInterrupt(vector);
+    if (status_ & get(interrupt_mask)) kernel::raiseInterrupt(vector);
 }
 
 // ------------------------------------------------------------------------------------------------------------ PHY
 
 void Rtl8139::applyPhyControl() {
-    const uint16_t control = get<uint16_t>(phy_control);
-    set<uint16_t>(phy_control, control & phy_reset ? phy_negotiate : control & ~phy_renegotiate);
+    const uint16_t control = get(phy_control);
+    set(phy_control, control & phy_reset ? phy_negotiate : control & ~phy_renegotiate);
 }
 
 // The other end of the cable can do everything that this one can, and agrees at once.
@@ -135,19 +123,19 @@ void Rtl8139::refreshMedia() {
     constexpr uint16_t partner =
         ability_10_half | ability_10_full | ability_100_half | ability_100_full | ability_ethernet;
     const bool is_up = jack.plugged();
-    uint16_t control = get<uint16_t>(phy_control);
+    uint16_t control = get(phy_control);
     bool is_fast = control & phy_100_megabit;
     if (control & phy_negotiate) {
-        const uint16_t common = get<uint16_t>(phy_advertise) & partner;
+        const uint16_t common = get(phy_advertise) & partner;
         is_fast = common & (ability_100_full | ability_100_half);
         const bool is_full = common & (is_fast ? ability_100_full : ability_10_full);
         control = static_cast<uint16_t>(is_full ? control | phy_full_duplex : control & ~phy_full_duplex);
     }
     constexpr uint16_t abilities = 0x7809; // all four modes, negotiation, extended registers
-    set<uint16_t>(phy_control, control);
-    set<uint16_t>(phy_status, is_up ? abilities | phy_link | phy_negotiated : abilities);
-    set<uint16_t>(phy_partner, is_up ? partner : 0);
-    set<uint8_t>(media_status, is_fast ? 0 : media_10_megabit);
+    set(phy_control, control);
+    set(phy_status, is_up ? abilities | phy_link | phy_negotiated : abilities);
+    set(phy_partner, is_up ? partner : 0);
+    set(media_status, is_fast ? 0 : media_10_megabit);
 }
 
 // --------------------------------------------------------------------------------------------------------- frames
@@ -159,8 +147,8 @@ void Rtl8139::run() {
         status_ |= link_changed;
     }
     if (const uint32_t missed = jack.takeMissed()) {
-        set<uint32_t>(missed_frames, std::min<uint32_t>(get<uint32_t>(missed_frames) + missed, 0xFFFFFF));
-        status_ |= receive_overflow;
+        set(missed_frames, std::min<uint32_t>(get(missed_frames) + missed, 0xFFFFFF));
+        status_ |= receive_overflow | fifo_overflow;
     }
     receiveFrames();
     sendFrames();
@@ -206,7 +194,7 @@ void Rtl8139::receiveFrames() {
     while (!jack.inbound().empty()) {
         const bool is_on = registers_[command] & command_receive && !loopback_;
         if (is_on && store(jack.inbound().front()) == Outcome::no_descriptor) {
-            if (!stall_reported_) status_ |= receive_overflow;
+            if (!stall_reported_) status_ |= receive_overflow | fifo_overflow;
             stall_reported_ = true;
             return;
         }
@@ -215,19 +203,19 @@ void Rtl8139::receiveFrames() {
 }
 
 bool Rtl8139::accepts(Frame frame) const {
-    const uint32_t rules = get<uint32_t>(receive_config);
+    const uint32_t rules = get(receive_config);
     if (rules & accept_all) return true;
     if (isBroadcast(frame)) return rules & accept_broadcast;
     if (isMulticast(frame)) {
         const uint32_t bit = addressHash(frame.data()) >> 26;
-        return rules & accept_multicast && get<uint64_t>(multicast_low) >> bit & 1;
+        return rules & accept_multicast && get(bit < 32 ? multicast_low : multicast_high) >> bit % 32 & 1;
     }
     return rules & accept_own && std::memcmp(frame.data(), registers_ + station_address, address_size) == 0;
 }
 
 Rtl8139::Outcome Rtl8139::store(Frame frame) {
     const size_t length = frame.size() + check_sequence_size;
-    if (!accepts(frame) || length > get<uint16_t>(largest_receive)) return Outcome::done;
+    if (!accepts(frame) || length > get(largest_receive)) return Outcome::done;
     Descriptor* descriptor = receive_.descriptor();
     if (!descriptor || !(descriptor->status & owned_by_chip)) return Outcome::no_descriptor;
 
@@ -242,7 +230,7 @@ Rtl8139::Outcome Rtl8139::store(Frame frame) {
     uint32_t status =
         (descriptor->status & end_of_ring) | first_part | last_part | static_cast<uint32_t>(length);
     if (disturb_receiving) status |= disturb_receiving({buffer, frame.size()});
-    if (get<uint16_t>(plus_command) & plus_check_sums) {
+    if (get(plus_command) & plus_check_sums) {
         const Verdict verdict = judge({buffer, frame.size()});
         status |= static_cast<uint32_t>(verdict.protocol) << protocol_shift;
         if (verdict.header_failed) status |= ip_failed;

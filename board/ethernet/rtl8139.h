@@ -43,9 +43,15 @@ private:
     bool transmitting_ = false, loopback_ = false, link_ = true, stall_reported_ = false;
 
     template<class T>
-    T get(uint32_t offset) const;
+    T get(rtl8139::Register<T> which) const {
+        T value;
+        std::memcpy(&value, registers_ + which, sizeof value);
+        return value;
+    }
     template<class T>
-    void set(uint32_t offset, T value);
+    void set(rtl8139::Register<T> which, uint32_t value) {
+        std::memcpy(registers_ + which, &value, sizeof(T));
+    }
 
     void run();
     void sendFrames();

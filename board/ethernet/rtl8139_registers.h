@@ -10,30 +10,33 @@ namespace rtl8139 {
 inline constexpr uint16_t pci_vendor = 0x10EC, pci_device = 0x8139;
 inline constexpr uint32_t window_size = 0x100;
 
-// ------------------------------------------------------------------------------------ offsets, with their widths
+// An offset in the window, and how wide the register is.
+template<class T>
+struct Register {
+    uint32_t offset;
+    constexpr operator uint32_t() const { return offset; }
+};
 
-inline constexpr uint32_t station_address = 0x00;                          // six bytes
-inline constexpr uint32_t multicast_low = 0x08, multicast_high = 0x0C;     // 4: a filter of 64 bits
-inline constexpr uint32_t transmit_ring = 0x20, transmit_ring_high = 0x24; // 4
-inline constexpr uint32_t command = 0x37;                                  // 1
-inline constexpr uint32_t interrupt_mask = 0x3C, interrupt_status = 0x3E; // 2; status bits go when written back
-inline constexpr uint32_t transmit_config = 0x40, receive_config = 0x44;  // 4
-inline constexpr uint32_t missed_frames = 0x4C;                           // 4: 24 bits, cleared by any write
-inline constexpr uint32_t config_lock = 0x50;                             // 1: guards the config registers
-inline constexpr uint32_t config_0 = 0x51, config_1 = 0x52, config_3 = 0x59, config_5 = 0xD8; // 1
-inline constexpr uint32_t media_status = 0x58;                                                // 1
-inline constexpr uint32_t mii = 0x5A;                                                         // 1
-inline constexpr uint32_t phy_control = 0x62, phy_status = 0x64;                              // 2
-inline constexpr uint32_t phy_advertise = 0x66, phy_partner = 0x68;                           // 2
-inline constexpr uint32_t cable_status = 0x74;                                                // 2
-inline constexpr uint32_t phy_tuning_1 = 0x78, twister = 0x7C;                                // 4
-inline constexpr uint32_t phy_tuning_2 = 0x80;                                                // 1
-inline constexpr uint32_t transmit_poll = 0xD9;                                               // 1
-inline constexpr uint32_t largest_receive = 0xDA;                                             // 2
-inline constexpr uint32_t plus_command = 0xE0;                                                // 2
-inline constexpr uint32_t interrupt_mitigation = 0xE2;                                        // 2
-inline constexpr uint32_t receive_ring = 0xE4, receive_ring_high = 0xE8;                      // 4
-inline constexpr uint32_t early_transmit = 0xEC;                                              // 1
+inline constexpr uint32_t station_address = 0x00;                              // six bytes
+inline constexpr Register<uint32_t> multicast_low{0x08}, multicast_high{0x0C}; // a filter of 64 bits
+inline constexpr Register<uint32_t> transmit_ring{0x20}, transmit_ring_high{0x24};
+inline constexpr Register<uint8_t> command{0x37};
+inline constexpr Register<uint16_t> interrupt_mask{0x3C},
+    interrupt_status{0x3E}; // status bits go when written back
+inline constexpr Register<uint32_t> transmit_config{0x40}, receive_config{0x44};
+inline constexpr Register<uint32_t> missed_frames{0x4C}; // 24 bits; any write clears it
+inline constexpr Register<uint8_t> config_lock{0x50};    // guards the config registers
+inline constexpr Register<uint8_t> config_0{0x51}, config_1{0x52}, config_3{0x59}, config_5{0xD8};
+inline constexpr Register<uint8_t> media_status{0x58}, mii{0x5A};
+inline constexpr Register<uint16_t> phy_control{0x62}, phy_status{0x64}, phy_advertise{0x66}, phy_partner{0x68};
+inline constexpr Register<uint16_t> cable_status{0x74};
+inline constexpr Register<uint32_t> phy_tuning_1{0x78}, twister{0x7C};
+inline constexpr Register<uint8_t> phy_tuning_2{0x80};
+inline constexpr Register<uint8_t> transmit_poll{0xD9};
+inline constexpr Register<uint16_t> largest_receive{0xDA};
+inline constexpr Register<uint16_t> plus_command{0xE0}, interrupt_mitigation{0xE2};
+inline constexpr Register<uint32_t> receive_ring{0xE4}, receive_ring_high{0xE8};
+inline constexpr Register<uint8_t> early_transmit{0xEC};
 
 // ----------------------------------------------------------------------------------------------------------- bits
 
@@ -53,11 +56,11 @@ inline constexpr uint32_t version_bits = 0x7E000000, version_c_plus = 0x74000000
 inline constexpr uint32_t accept_all = 0x01, accept_own = 0x02, accept_multicast = 0x04,
                           accept_broadcast = 0x08;
 
-inline constexpr uint8_t config_unlocked = 0xC0;          // config_lock
-inline constexpr uint8_t media_10_megabit = 0x08;         // media_status
-inline constexpr uint8_t poll_normal_ring = 0x40;         // transmit_poll
-inline constexpr uint16_t plus_check_sums = 0x20;         // plus_command
-inline constexpr uint16_t cable_status_force_link = 0x40; // cable_status
+inline constexpr uint8_t config_unlocked = 0xC0;         // config_lock
+inline constexpr uint8_t media_10_megabit = 0x08;        // media_status
+inline constexpr uint8_t poll_normal_ring = 0x40;        // transmit_poll
+inline constexpr uint16_t plus_check_sums = 0x20;        // plus_command
+inline constexpr uint16_t cable_status_connected = 0x40; // cable_status
 
 // The PHY's registers are those of IEEE 802.3, clause 22.
 inline constexpr uint16_t phy_reset = 0x8000, phy_100_megabit = 0x2000, phy_negotiate = 0x1000,

@@ -106,7 +106,7 @@ inline constexpr uint16_t reset = 0x8000, loopback = 0x4000, speed_100 = 0x2000,
 inline constexpr uint16_t link = 0x0004, negotiated = 0x0020;
 // advertise, partner
 inline constexpr uint16_t ability_10_half = 0x20, ability_10_full = 0x40, ability_100_half = 0x80,
-                          ability_100_full = 0x100, ability_10_100 = 0x1E0, pause = 0x400,
+                          ability_100_full = 0x100, ability_10_100 = 0x1E0, pause_symmetric = 0x400,
                           pause_asymmetric = 0x800;
 // gigabit_control, gigabit_status
 inline constexpr uint16_t manual_master_slave = 0x1000, be_master = 0x0800, ability_1000_full = 0x0200,
