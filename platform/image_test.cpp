@@ -15,11 +15,13 @@
 #include "platform/symbols.h"
 #include "platform/task.h"
 
+#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 using namespace vireo;
@@ -182,14 +184,36 @@ TEST_F(ImageTest, ErasesASectorOnlyWhenItMayHoldData) {
     EXPECT_EQ(sysFLASHSectorErase(0x18000), -1);
 }
 
-TEST_F(ImageTest, FailedFlashIsSaidAndTriedAgain) {
-    const std::string file = folder + "/config0.flash";
-    std::filesystem::create_directory(file + ".new"); // so the new content cannot be made
-    EXPECT_EQ(sysFLASHSectorErase(0), -1);
-    EXPECT_TRUE(contains(printed(), "ioctl RDSK_ZTI_CFG_INIT failed with error"));
-    std::filesystem::remove(file + ".new");
+// While it lives, no file of the host takes a byte.
+struct FullDisk {
+    rlimit before;
+    FullDisk() {
+        signal(SIGXFSZ, SIG_IGN);
+        getrlimit(RLIMIT_FSIZE, &before);
+        const rlimit nothing{0, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &nothing);
+    }
+    ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before); }
+};
+
+TEST_F(ImageTest, FailedEraseIsSaidAndTriedAgain) {
+    const std::vector<char> content(storage_page_size, 'x');
+    {
+        FullDisk full;
+        EXPECT_EQ(sysFLASHSectorErase(0), -1);
+        EXPECT_EQ(sysFLASHWrite(0, content.data(), storage_page_size), -1);
+    }
+    eztPersistentStorageWrite(0, 0, content.data(), storage_page_size);
+    EXPECT_EQ(sysFLASHSectorErase(0), 0);
+    char byte;
+    EXPECT_EQ(sysFLASHRead(0, &byte, 1), 0);
+    EXPECT_EQ(byte, '\xFF');
+}
+
+TEST_F(ImageTest, ErasesWithoutRoomForASecondFile) {
     const std::vector<char> content(storage_page_size, 'x');
     eztPersistentStorageWrite(0, 0, content.data(), storage_page_size);
+    std::filesystem::create_directory(folder + "/config0.flash.new");
     EXPECT_EQ(sysFLASHSectorErase(0), 0);
     char byte;
     EXPECT_EQ(sysFLASHRead(0, &byte, 1), 0);

@@ -79,6 +79,12 @@ std::string DeviceFiles::prepare() {
 
 // ----------------------------------------------------------------------------------------------------- requests
 
+bool DeviceFiles::changesStorage(const FileRequest& request) {
+    const uint32_t command = request.argument[1];
+    return request.operation == FileRequest::ioctl && command != flash_read && command != record_read &&
+           command != printer_read;
+}
+
 void DeviceFiles::carryOut(FileRequest& request) {
     const auto [first, second, third] = request.argument;
     int result = bad_argument;

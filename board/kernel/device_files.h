@@ -43,6 +43,7 @@ public:
     std::string prepare();
 
     void carryOut(FileRequest& request);
+    static bool changesStorage(const FileRequest& request);
 
 private:
     enum class Kind { flash, aligned_flash, record, printer_nvram, plain_file };

@@ -4,6 +4,7 @@
 #include "board/kernel/kernel.h"
 #include "board/kernel/memory.h"
 
+#include <optional>
 #include <string>
 
 namespace kernel {
@@ -26,9 +27,12 @@ static void serveFileRequests(void*) {
 
     uint32_t address = 0;
     while (command(image_await_request, &address) == 0) {
-        if (void* request = cardMemory(address, sizeof(FileRequest))) {
-            Outside outside; // a write waits for the host's disk, and nobody else has to
-            service.files->carryOut(*static_cast<FileRequest*>(request));
+        if (void* memory = cardMemory(address, sizeof(FileRequest))) {
+            auto& request = *static_cast<FileRequest*>(memory);
+            // A change waits for the host's disk, and nobody else has to.
+            std::optional<Outside> outside;
+            if (service.files->changesStorage(request)) outside.emplace();
+            service.files->carryOut(request);
         }
         command(image_request_done);
     }

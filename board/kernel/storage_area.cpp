@@ -97,7 +97,9 @@ int StorageArea::write(size_t offset, const void* buffer, size_t count) {
 
 int StorageArea::erase() {
     const std::vector<unsigned char> blank(room_ == Room::reserved ? capacity_ : 0, erased);
-    return replace(blank.data(), blank.size());
+    const int error = replace(blank.data(), blank.size());
+    // A full disk takes no second file, but it still holds the first. Flash promises no more of an erase that is cut short.
+    return error && room_ == Room::reserved ? write(0, blank.data(), blank.size()) : error;
 }
 
 int StorageArea::replace(const void* content, size_t length) {

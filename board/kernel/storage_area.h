@@ -27,7 +27,7 @@ public:
     // 0, or the host's error number; the area is then as it was, or as a power cut would have left it.
     int read(size_t offset, void* buffer, size_t count);
     int write(size_t offset, const void* buffer, size_t count);
-    int erase();
+    int erase();                                     // on a full disk page by page
     int replace(const void* content, size_t length); // a whole new content in the place of the old one
 
     size_t length(); // bytes from the start to the last one written
