@@ -5,7 +5,7 @@
 #include "datastore/nm.h"
 #include "platform/io.h"
 #include "platform/task.h"
-#include "printerlink/irp.h"
+#include "printerlink/hlio_control.h"
 #include "printerlink/keys.h"
 #include "printerlink/pml_access.h"
 

@@ -10,7 +10,7 @@
 //
 // Several tasks may open a channel, but only one has it: the others wait in line, and each gets its turn when
 // the job before it has ended. Writes never wait: at most two are under way, and `select` says when there is
-// room for the next. The control commands and errors are in irp.h.
+// room for the next. The control commands and errors are in hlio_control.h.
 
 #include "platform/device.h"
 #include "printerlink/irp.h"

@@ -2,7 +2,7 @@
 
 #include "platform/errors.h"
 #include "platform/io.h"
-#include "printerlink/irp.h"
+#include "printerlink/hlio_control.h"
 
 namespace vireo {
 

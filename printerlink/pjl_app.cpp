@@ -8,7 +8,7 @@
 #include "platform/io.h"
 #include "platform/pipe.h"
 #include "platform/task.h"
-#include "printerlink/irp.h"
+#include "printerlink/hlio_control.h"
 #include "printerlink/keys.h"
 #include "printerlink/pjl_parser.h"
 

@@ -2,7 +2,7 @@
 
 #include "datastore/dm.h"
 #include "platform/io.h"
-#include "printerlink/irp.h"
+#include "printerlink/hlio_control.h"
 #include "printerlink/keys.h"
 
 #include <algorithm>

@@ -172,6 +172,18 @@ TEST_F(Printing, OfNothingLeavesNoFile) {
     EXPECT_EQ(printedFiles().size(), 1u);
 }
 
+TEST_F(Printing, GoesOnWhenNobodyReadsTheAnswers) {
+    std::string job = "\x1B%-12345X@PJL USTATUS PAGE=ON\r\n@PJL ENTER LANGUAGE=PCL\r\n";
+    for (int page = 0; page < 5000; page++)
+        job += "page\f";
+    for (const char* channel : {"/dev/hlio/tcpip.0", "/dev/hlio/tcpip.0", "/dev/hlio/ipp.0"})
+        print(job, channel);
+    for (int i = 0; i < 200; i++)
+        printer_->command("trap 3.2.2");
+    ASSERT_TRUE(finished(3));
+    EXPECT_EQ(printed("0003-ipp.prn"), job);
+}
+
 TEST_F(Printing, NeedsNoMoreMemoryWithTime) {
     const std::string page = testData(5000);
     const auto used = [] {

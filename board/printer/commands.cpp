@@ -142,6 +142,7 @@ const std::vector<Printer::Command> Printer::commands = {
      [](Printer& p, std::string_view rest) {
          p.options_.protocol_level = uint16_t(number(takeWord(rest)));
          if (!rest.empty()) p.options_.printer_class = number(rest);
+         p.management_.setProtocolLevel(p.options_.protocol_level);
          p.identify();
          p.questions_.back().answered = [&p](auto&, auto) {
              p.lendRegistrationPacket();

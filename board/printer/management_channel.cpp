@@ -26,6 +26,7 @@ void ManagementChannel::lendBuffers(uint32_t size, uint16_t protocol_level) {
     size_ = size;
     protocol_level_ = protocol_level;
     waiting_.clear();
+    traps_sent_ = 0;
     for (int i = 0; i < buffers_lent; i++)
         lend(link_.memory().allocate(size_));
 }
@@ -73,11 +74,18 @@ void ManagementChannel::send(std::string_view text, uint16_t action) {
     link_.slot().printerWrite(address, text.data(), length);
     iioPktHdrType header = datagram(datagram_data, datagram_filled, action, address);
     header.length = length;
-    link_.post(header, [this, address](const iioPktHdrType&) { link_.memory().free(address, size_); });
+    link_.post(header, [this, address, action](const iioPktHdrType&) {
+        link_.memory().free(address, size_);
+        if (action == datagram_request) traps_sent_--;
+    });
 }
 
+// Traps that nobody listens to are lost.
 void ManagementChannel::sendTrap(const ObjectId& id) {
-    if (size_) send(objects_.trap(id), datagram_request);
+    constexpr int most_traps = 4;
+    if (!size_ || traps_sent_ >= most_traps) return;
+    traps_sent_++;
+    send(objects_.trap(id), datagram_request);
 }
 
 } // namespace printer

@@ -13,6 +13,7 @@ public:
     ManagementChannel(Link& link, ObjectTree& objects) : link_(link), objects_(objects) {}
 
     void lendBuffers(uint32_t size, uint16_t protocol_level);
+    void setProtocolLevel(uint16_t level) { protocol_level_ = level; }
     void sendTrap(const ObjectId& id);
 
     // While it is held, requests wait for their replies.
@@ -30,6 +31,7 @@ private:
     uint32_t size_ = 0;
     uint16_t protocol_level_ = 0;
     bool held_ = false;
+    int traps_sent_ = 0; // that are still with the card
     std::deque<iioPktHdrType> waiting_;
 };
 

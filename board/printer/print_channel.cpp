@@ -12,6 +12,7 @@ using namespace backplane;
 namespace {
 
 constexpr uint32_t buffer_size = 0xFF00, buffers_lent = 2, largest_answer = 1024;
+constexpr size_t most_answers = 8;
 constexpr uint64_t second = 1'000'000'000, retry_after = second;
 constexpr uint64_t page_ends_after = 5 * second;
 
@@ -132,7 +133,10 @@ void PrintChannel::report(const Job& job, bool complete) {
                     job.file.size(), complete});
 }
 
+// The card hears it behind everything that was said before.
 void PrintChannel::confirm(uint8_t status, uint32_t job) {
+    while (!unsent_.empty())
+        sendFirst();
     iioPktHdrType header;
     header.packet_class = write_request;
     header.channel = number_;
@@ -145,6 +149,8 @@ void PrintChannel::cardGone() {
     filled_.clear();
     front_printed_ = false;
     unconfirmed_.clear();
+    unsent_.clear();
+    sending_ = 0;
     for (auto& job : std::exchange(jobs_, {})) {
         job->file.finish(false); // when that fails, the next start keeps it
         engine_.pages_printed += uint32_t(job->language.pages());
@@ -154,21 +160,32 @@ void PrintChannel::cardGone() {
 
 // ------------------------------------------------------------------------------------------------ back channel
 
+// What nobody reads stays with the card, and keeps its packet. So little of it is on the way at a time, and what
+// does not fit behind that is lost, as in any printer.
 void PrintChannel::send(std::string_view data, uint32_t job) {
-    while (!data.empty()) {
-        const uint32_t length = uint32_t(std::min<size_t>(data.size(), largest_answer));
-        const uint32_t address = link_.memory().allocate(largest_answer);
-        link_.slot().printerWrite(address, data.data(), length);
-        iioPktHdrType header;
-        header.packet_class = write_request;
-        header.address = address;
-        header.length = length;
-        header.channel = number_;
-        header.job = job;
-        link_.post(header,
-                   [this, address](const iioPktHdrType&) { link_.memory().free(address, largest_answer); });
-        data.remove_prefix(length);
-    }
+    for (; !data.empty(); data.remove_prefix(std::min<size_t>(data.size(), largest_answer)))
+        if (unsent_.size() < most_answers)
+            unsent_.push_back({job, std::string(data.substr(0, largest_answer))});
+    while (!unsent_.empty() && sending_ < most_answers)
+        sendFirst();
+}
+
+void PrintChannel::sendFirst() {
+    const auto [job, text] = std::move(unsent_.front());
+    unsent_.pop_front();
+    iioPktHdrType header;
+    header.packet_class = write_request;
+    header.address = link_.memory().allocate(largest_answer);
+    header.length = uint32_t(text.size());
+    header.channel = number_;
+    header.job = job;
+    link_.slot().printerWrite(header.address, text.data(), text.size());
+    sending_++;
+    link_.post(header, [this, address = header.address](const iioPktHdrType&) {
+        link_.memory().free(address, largest_answer);
+        sending_--;
+        send({}, 0);
+    });
 }
 
 void PrintChannel::answer(std::string_view text) {

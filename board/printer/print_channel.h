@@ -71,6 +71,7 @@ private:
     void report(const Job& job, bool complete);
     Job* find(uint32_t value);
     Job& jobOf(uint32_t value);
+    void sendFirst();
     bool store(bool stored); // notes whether the folder took it
 
     void answer(std::string_view text) override;
@@ -88,6 +89,12 @@ private:
     bool front_printed_ = false;       // the data of the first of them; what it asks for is still to do
     std::vector<std::unique_ptr<Job>> jobs_;
     std::vector<iioPktHdrType> unconfirmed_;
+    struct Answer {
+        uint32_t job;
+        std::string text;
+    };
+    std::deque<Answer> unsent_;
+    size_t sending_ = 0;     // answers that the card has, and nobody has read
     uint32_t answering_ = 0; // the job whose data is being read
     uint64_t retry_at_ = 0;
 };

@@ -86,7 +86,6 @@ private:
     std::string describe() const;
     std::string listJobs() const;
     std::string listObjects(std::string_view below) const;
-    std::string change(Engine& engine);
     std::string onChannel(std::string_view rest,
                           const std::function<void(PrintChannel&, std::string_view)>& act);
     std::string powerOff();
