@@ -14,7 +14,7 @@ void receiveTask(Engine* engine) {
 
 void timerTask(Engine* engine) {
     for (;;) {
-        engine->hooks.sleepSeconds(1);
+        engine->hooks.sleepSeconds(engine->version3 ? 1 : 60);
         if (engine->version3) engine->version3->secondPassed();
     }
 }

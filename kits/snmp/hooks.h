@@ -13,7 +13,7 @@ namespace snmp {
 class Engine;
 struct Packet;
 
-enum class LogLevel { info, error };
+enum class LogLevel { trace, info, error };
 
 class Hooks {
 public:

@@ -125,7 +125,9 @@ TEST(SnmpVersion3, TheMoreParticularAccessCounts) {
                       .context_name = bytes(test.context)};
         AccessRow access;
         ASSERT_TRUE(toy.version3.findAccess(packet, &access)) << test.context;
-        EXPECT_EQ(std::string(access.read_view.bytes, access.read_view.bytes + access.read_view.length), test.view) << test.context << test.level;
+        EXPECT_EQ(std::string(access.read_view.bytes, access.read_view.bytes + access.read_view.length),
+                  test.view)
+            << test.context << test.level;
     }
     Packet stranger{
         .security_name = bytes("stranger"), .security_model = model_usm, .security_level = auth_priv};

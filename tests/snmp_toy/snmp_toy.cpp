@@ -1,6 +1,9 @@
 // Serves the toy agent on a UDP socket of the loopback interface, for real SNMP clients:
 //
-//     snmp_toy [--notify PORT]      where notifications go, on 127.0.0.1 (default 162)
+//     snmp_toy [--notify PORT] [--record FOLDER]
+//
+// Notifications go to PORT on 127.0.0.1 (default 162). With --record every datagram that comes is kept in a file: that is
+// how the corpus of the fuzz target is made.
 //
 // Prints its port, and ends when its standard input does.
 
@@ -15,6 +18,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <thread>
 
 using namespace snmp;
@@ -54,6 +58,14 @@ sockaddr_in ownAddress(int file) {
     return own;
 }
 
+const char* record_folder = nullptr;
+
+void record(const uint8_t* packet, ssize_t length) {
+    static std::atomic<int> count = 0;
+    std::ofstream file(std::string(record_folder) + "/" + std::to_string(count++), std::ios::binary);
+    file.write(reinterpret_cast<const char*>(packet), length);
+}
+
 void serve(toy::Agent& toy, int file, uint32_t code) {
     uint8_t packet[largest_message], source[longest_address], local[longest_address];
     for (;;) {
@@ -61,6 +73,7 @@ void serve(toy::Agent& toy, int file, uint32_t code) {
         socklen_t size = sizeof sender;
         ssize_t length = recvfrom(file, packet, sizeof packet, 0, reinterpret_cast<sockaddr*>(&sender), &size);
         if (length < 0) continue;
+        if (record_folder) record(packet, length);
         toAgent(sender, source);
         toAgent(ownAddress(file), local);
         uint32_t transport = code;
@@ -74,7 +87,8 @@ enum Notification { v1_trap = 1, v2_trap = 2, v2_inform = 3, v3_trap = 4, v3_inf
 class Sender {
 public:
     Sender(toy::SecureAgent& toy, uint16_t port) : toy_(toy) {
-        toAgent({.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}}, receiver_);
+        toAgent({.sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}},
+                receiver_);
         const uint8_t target[] = {127, 0, 0, 1, static_cast<uint8_t>(port >> 8), static_cast<uint8_t>(port)};
         toy.addTarget(target, "des", auth_priv);
         toy.addTarget(target, "aes", auth_priv);
@@ -128,7 +142,10 @@ private:
 
 int main(int count, char** arguments) {
     int port = 162;
-    if (count == 3 && strcmp(arguments[1], "--notify") == 0) port = atoi(arguments[2]);
+    for (int i = 1; i + 1 < count; i += 2) {
+        if (strcmp(arguments[i], "--notify") == 0) port = atoi(arguments[i + 1]);
+        if (strcmp(arguments[i], "--record") == 0) record_folder = arguments[i + 1];
+    }
 
     toy::SecureAgent toy;
     int requests = openSocket(), notifications = openSocket();

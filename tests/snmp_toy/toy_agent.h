@@ -32,7 +32,7 @@ public:
     std::map<uint32_t, int32_t> numbers;
     std::map<uint32_t, std::string> texts;
     std::atomic<int32_t> post_set_status = 0; // what the last phase of a SET answers
-    std::atomic<uint32_t> seconds_ahead = 0; // moves the agent's clock
+    std::atomic<uint32_t> seconds_ahead = 0;  // moves the agent's clock
 
     // What the tests watch.
     std::atomic<int> blocks = 0;            // of memory in use
