@@ -30,6 +30,9 @@ protected:
                          int& milliseconds) = 0;                  // what to wait for, at most how long
     virtual void handle(std::span<const pollfd> descriptors) = 0; // the same ones, with what was found
 
+    // Brings a frame to the card, filled up to the length that a real wire carries: the host's own networks do without.
+    void deliver(Frame frame);
+
     static constexpr int retry_milliseconds = 1; // while the card has no room
 
 private:

@@ -54,6 +54,13 @@ bool OutsideWire::send(Frame frame) {
     return true;
 }
 
+void OutsideWire::deliver(Frame frame) {
+    if (frame.size() >= smallest_frame) return jack_.deliver(frame);
+    uint8_t padded[smallest_frame] = {};
+    std::memcpy(padded, frame.data(), frame.size());
+    jack_.deliver(padded);
+}
+
 void OutsideWire::holdClock() {
     if (!holds_clock_ && !holds_clock_.exchange(true)) kernel::holdClock();
 }

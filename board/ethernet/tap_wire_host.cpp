@@ -39,7 +39,7 @@ private:
         while (jack_.hasRoom()) {
             const ssize_t length = read(descriptor_, frame, sizeof frame);
             if (length <= 0) return;
-            jack_.deliver({frame, static_cast<size_t>(length)});
+            deliver({frame, static_cast<size_t>(length)});
         }
     }
 

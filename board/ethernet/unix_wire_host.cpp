@@ -57,8 +57,7 @@ private:
                 peer_ = -1;
                 return;
             }
-            if (static_cast<size_t>(length) <= sizeof frame)
-                jack_.deliver({frame, static_cast<size_t>(length)});
+            if (static_cast<size_t>(length) <= sizeof frame) deliver({frame, static_cast<size_t>(length)});
         }
     }
 

@@ -127,11 +127,11 @@ private:
 
     // Its TCP sends everything that the card's window allows at once. The thread has nothing else to do, so it waits for room
     // instead of losing frames, but not for a card that has stopped.
-    void deliver(Frame frame) {
+    void deliverPatiently(Frame frame) {
         using namespace std::chrono_literals;
         for (int tries = 0; tries < 200 && !jack_.hasRoom() && jack_.plugged(); ++tries)
             std::this_thread::sleep_for(50us);
-        jack_.deliver(frame);
+        deliver(frame);
     }
 
     // --- what libslirp calls
@@ -193,7 +193,8 @@ private:
 
     static constexpr SlirpCb callbacks = {
         .send_packet = [](const void* frame, size_t length, void* wire) -> ssize_t {
-            if (length <= largest_frame) self(wire).deliver({static_cast<const uint8_t*>(frame), length});
+            if (length <= largest_frame)
+                self(wire).deliverPatiently({static_cast<const uint8_t*>(frame), length});
             return static_cast<ssize_t>(length);
         },
         .guest_error = [](const char*, void*) {},

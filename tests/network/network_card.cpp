@@ -1,0 +1,162 @@
+// A card that does nothing but answer on the network: whatever comes to TCP or UDP port 9100 goes back, also what comes to the
+// group 239.1.2.3. It takes orders on its standard input: "plug", "unplug", and "connect ADDRESS PORT TEXT", whose answer it
+// prints.
+//
+//     network_card rtl|umac WIRE ADDRESS GATEWAY
+
+#include "board/ethernet/rtl8139.h"
+#include "board/ethernet/umac.h"
+#include "board/ethernet/wires.h"
+#include "board/kernel/kernel.h"
+#include "datastore/dm.h"
+#include "datastore/nm.h"
+#include "net/hooks.h"
+#include "net/interface.h"
+#include "net/mux.h"
+#include "net/port_objects.h"
+#include "net/rtl_driver.h"
+#include "net/socket.h"
+#include "net/stack_start.h"
+#include "net/umac_driver.h"
+#include "platform/device.h"
+#include "platform/watchdog.h"
+#include "tests/support/platform/board_files.h"
+
+#include <arpa/inet.h>
+#include <iostream>
+#include <poll.h>
+#include <sstream>
+#include <unistd.h>
+
+namespace {
+
+constexpr uint16_t echo_port = 9100;
+
+void echo(int client) {
+    char buffer[4096];
+    for (int length; (length = vireo::recv(client, buffer, sizeof buffer, 0)) > 0;)
+        for (int sent = 0, now; sent < length; sent += now)
+            if ((now = vireo::send(client, buffer + sent, length - sent, 0)) <= 0) break;
+    vireo::close(client);
+}
+
+void serveTcp(int family) {
+    const int listener = vireo::socket(family, vireo::socket_stream, 0);
+    const vireo::sockaddr_in here = vireo::ipv4Address(vireo::any_ipv4, echo_port);
+    vireo::sockaddr_in6 here6;
+    here6.sin6_port = vireo::swap16(echo_port);
+    if (family == vireo::family_ipv6)
+        vireo::setsockopt(listener, vireo::ipv6_option::level, vireo::ipv6_option::only_ipv6, 1);
+    const int bound =
+        family == vireo::family_ipv4 ? vireo::bind(listener, &here) : vireo::bind(listener, &here6);
+    if (bound < 0 || vireo::listen(listener, 250) < 0) std::cout << "no listener: " << errno << std::endl;
+    while (true) {
+        const int client = vireo::accept(listener, nullptr, nullptr);
+        if (client < 0 || vireo::taskSpawn("tEcho", 70, 0, 16384, echo, client) < 0)
+            std::cout << "refused" << std::endl;
+    }
+}
+
+void serveUdp() {
+    const int port = vireo::socket(vireo::family_ipv4, vireo::socket_datagram, 0);
+    const vireo::sockaddr_in here = vireo::ipv4Address(vireo::any_ipv4, echo_port);
+    vireo::bind(port, &here);
+    vireo::setsockopt(port, vireo::ip_option::level, vireo::ip_option::join_group,
+                      vireo::ip_mreq{vireo::ipv4(239, 1, 2, 3), vireo::any_ipv4});
+    static char buffer[65536];
+    while (true) {
+        vireo::sockaddr from;
+        int from_length = sizeof from;
+        const int length = vireo::recvfrom(port, buffer, sizeof buffer, 0, &from, &from_length);
+        if (length >= 0) vireo::sendto(port, buffer, length, 0, &from, from_length);
+    }
+}
+
+std::string ask(const std::string& address, int port, const std::string& text) {
+    const int client = vireo::socket(vireo::family_ipv4, vireo::socket_stream, 0);
+    const vireo::sockaddr_in there =
+        vireo::ipv4Address(inet_addr(address.c_str()), static_cast<uint16_t>(port));
+    if (vireo::connect(client, &there) < 0) return "not connected: " + std::to_string(errno);
+    vireo::send(client, text.data(), static_cast<int>(text.size()), 0);
+    vireo::shutdown(client, vireo::shut_write);
+    std::string answer;
+    char buffer[1000];
+    for (int length; (length = vireo::recv(client, buffer, sizeof buffer, 0)) > 0;)
+        answer.append(buffer, static_cast<size_t>(length));
+    vireo::close(client);
+    return answer;
+}
+
+void takeOrders(ethernet::Jack& jack) {
+    char input[1000];
+    while (kernel::waitForHost(STDIN_FILENO, POLLIN)) {
+        const ssize_t length = ::read(STDIN_FILENO, input, sizeof input);
+        if (length <= 0) return;
+        std::istringstream line(std::string(input, static_cast<size_t>(length)));
+        std::string order, address, text;
+        int port;
+        line >> order;
+        if (order == "connect" && line >> address >> port >> text)
+            std::cout << ask(address, port, text) << std::endl;
+        else
+            jack.plug(order == "plug");
+    }
+}
+
+template<class Controller>
+ethernet::Jack& plugController() {
+    static Controller controller(10);
+    kernel::plugPciDevice(controller);
+    return controller.jack;
+}
+
+void startNetwork(bool is_umac, const char* address, const char* gateway) {
+    vireo::nmInit();
+    vireo::dmInit(1, vireo::dm_mode_no_writer);
+    vireo::usrNetInit();
+    vireo::initFpDm();
+    vireo::createFpDmStartupObjects(1);
+    vireo::createFpEnetDmObjects();
+    vireo::EndObject* device =
+        vireo::muxDevLoad(0, is_umac ? vireo::sysUmacEndLoad : vireo::sysRtlEndLoad, "", true, nullptr);
+    vireo::muxDevStart(device);
+    vireo::ip4StatusZt = vireo::ip6StatusZt = 1;
+    vireo::ipAttach(0, device->name);
+    vireo::ip6Attach(0, device->name);
+    const std::string interface = std::string(device->name) + '0';
+    vireo::ipv4Configure(interface.c_str(),
+                         {inet_addr(address), vireo::ipv4(255, 255, 255, 0), inet_addr(gateway)});
+    vireo::ipv6StartLinkLocal(interface.c_str());
+    vireo::taskDelay(3 * vireo::sysClkRateGet()); // until the link is up and the addresses are ours
+}
+
+} // namespace
+
+int main(int count, char** arguments) {
+    if (count != 5) return 2;
+    const std::string card = arguments[1];
+    kernel::start({.clock = kernel::Clock::jumping});
+    vireo::vxwIfaceInit();
+    vireo::vxwDriverIfaceInit();
+    vireo::vxwInit();
+    vireo::taskLibInit();
+    vireo::wdLibInit();
+    vireo::taskPrioritySet(0, 200);
+    {
+        const BoardFiles board;
+        ethernet::Jack& jack =
+            card == "umac" ? plugController<ethernet::Umac>() : plugController<ethernet::Rtl8139>();
+        std::string problem;
+        std::vector<ethernet::Forward> forwards;
+        const auto wire = ethernet::openWire(jack, arguments[2], {.is_closed = true}, forwards, problem);
+        if (!wire) return std::cout << problem << std::endl, 1;
+        startNetwork(card == "umac", arguments[3], arguments[4]);
+        kernel::setClock(kernel::Clock::real);
+        vireo::taskSpawn("tTcp", 70, 0, 16384, serveTcp, vireo::family_ipv4);
+        vireo::taskSpawn("tTcp6", 70, 0, 16384, serveTcp, vireo::family_ipv6);
+        vireo::taskSpawn("tUdp", 70, 0, 16384, serveUdp);
+        std::cout << "ready" << std::endl;
+        takeOrders(jack);
+    }
+    kernel::halt(0);
+}
