@@ -9,7 +9,7 @@
 
 namespace vireo {
 
-// ------------------------------------------------------------------------------------------------------- blocks
+// ------------------------------------------------------------------------------------------------------ blocks
 
 ARENA_CODE bool Arena::isFree(const Header* block) {
     return block->size & free_bit;
@@ -53,7 +53,7 @@ uint32_t Arena::roundUp(size_t size) {
     return static_cast<uint32_t>(std::max<size_t>(whole, smallest));
 }
 
-// --------------------------------------------------------------------------------------------------- free lists
+// -------------------------------------------------------------------------------------------------- free lists
 
 Arena::List Arena::listFor(uint32_t size) {
     const int level = 31 - __builtin_clz(size);
@@ -105,7 +105,7 @@ Arena::FreeBlock* Arena::findFree(uint32_t size) {
     return at(lists_[level][__builtin_ctz(steps_left)]);
 }
 
-// ------------------------------------------------------------------------------------------------------- the arena
+// --------------------------------------------------------------------------------------------------- the arena
 
 ARENA_CODE void Arena::start(void* memory, size_t size) {
     assert(!started() && size <= 1u << 30 && reinterpret_cast<uintptr_t>(memory) % alignment == 0);

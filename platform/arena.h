@@ -2,8 +2,8 @@
 
 // An allocator on one piece of memory. Every call takes the same short time, however full the arena is.
 //
-// Free blocks hang in lists by size: eight lists for each power of two. A request takes the first block of the first
-// list whose blocks are all large enough, and neighbours that are free become one again at once.
+// Free blocks hang in lists by size: eight lists for each power of two. A request takes the first block of the
+// first list whose blocks are all large enough, and neighbours that are free become one again at once.
 
 #include <cstddef>
 #include <cstdint>

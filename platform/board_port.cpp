@@ -47,7 +47,7 @@ int invalid() {
 
 } // namespace
 
-// ------------------------------------------------------------------------------------------------- flash as a range
+// -------------------------------------------------------------------------------------------- flash as a range
 
 int sysFLASHPageSize() {
     return eztPersistentStorageGetPageSize();
@@ -99,7 +99,7 @@ int sysFLASHSectorReplace(uint32_t address, const void* buffer) {
     return eztPersistentStorageReplace(place.sector, buffer) < 0 ? -1 : 0;
 }
 
-// ------------------------------------------------------------------------------------------------ firmware images
+// --------------------------------------------------------------------------------------------- firmware images
 
 static int writeImage(int partition, int offset, const void* buffer, int count) {
     if (offset == 0 && eztImageErase(partition) < 0) return -1;
@@ -113,7 +113,7 @@ int sysFLASHSSWrite(int offset, const void* buffer, int count) {
     return writeImage(short_stack_image, offset, buffer, count);
 }
 
-// ------------------------------------------------------------------------------------------- what this board has
+// ----------------------------------------------------------------------------------------- what this board has
 
 int sysNOVRAMType() {
     return 1;
@@ -173,7 +173,7 @@ void bootParamsErrorPrint(const char* text, const char* position) {
     printf("Error in boot line:\n%s\n%*c\n", text, static_cast<int>(position - text + 1), '^');
 }
 
-// ---------------------------------------------------------------------------- what only a person at the console asks
+// ---------------------------------------------------------------------- what only a person at the console asks
 
 static int reboot(int start_type) {
     printf("reboot: Can't do this! startType(0x%x)\n", static_cast<unsigned>(start_type));

@@ -1,8 +1,8 @@
 #pragma once
 
-// The board's storage as the system uses it: flash sectors that are erased whole and written in pages, the firmware
-// image partitions, the manufacturing record and the printer engine's NVRAM. All of it belongs to the resident kernel
-// and is reached through its device files; every call waits until the data is durable.
+// The board's storage as the system uses it: flash sectors that are erased whole and written in pages, the
+// firmware image partitions, the manufacturing record and the printer engine's NVRAM. All of it belongs to the
+// resident kernel and is reached through its device files; every call waits until the data is durable.
 
 #include <cstddef>
 #include <cstdint>
@@ -40,7 +40,7 @@ int eztEngineNvramRead(int position, void* buffer, int count);
 int eztEngineNvramWrite(int position, const void* buffer, int count);
 int eztEngineNvramWriteImmediate(int position, const void* buffer, int count);
 
-// ------------------------------------------------------------- the flash as one range of addresses: 0, or -1
+// --------------------------------------------------------------- the flash as one range of addresses: 0, or -1
 
 inline constexpr uint32_t flash_security_address = 0x20000; // sector k of the configuration lies at k * 0x10000
 

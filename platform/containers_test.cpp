@@ -149,7 +149,7 @@ TEST(Map, FindsByTextAndByWhatATextBeginsWith) {
     EXPECT_EQ(order(map), "ls");
 }
 
-// ------------------------------------------------------------------------------------- containers that tasks share
+// --------------------------------------------------------------------------------- containers that tasks share
 
 namespace {
 

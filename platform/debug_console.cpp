@@ -23,7 +23,7 @@ namespace {
 
 constexpr int longest_line = 255;
 
-// -------------------------------------------------------------------------------------------------- single letters
+// ---------------------------------------------------------------------------------------------- single letters
 
 void help();
 
@@ -70,7 +70,7 @@ void runLetter(char letter) {
     help();
 }
 
-// ---------------------------------------------------------------------------------------------------------- words
+// ------------------------------------------------------------------------------------------------------- words
 
 long numberAfter(const char* text) {
     return std::strtol(text, nullptr, 10);
@@ -141,7 +141,7 @@ void help() {
            "  <text_label>   - executes's the void function specified\n");
 }
 
-// --------------------------------------------------------------------------------------------------- calls by name
+// ----------------------------------------------------------------------------------------------- calls by name
 
 // Cuts the next word off the line; a quoted one goes to the closing quote. Null at the end.
 char* nextWord(char*& line) {
@@ -183,7 +183,7 @@ void callByName(char* line) {
     printf("\ng_console_buffer return value (0x%zx)\n", static_cast<size_t>(result));
 }
 
-// ------------------------------------------------------------------------------------------------------- the line
+// ---------------------------------------------------------------------------------------------------- the line
 
 // False when the console is closed. What finds no room in the buffer is ignored.
 bool readLine(char* line) {

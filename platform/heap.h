@@ -1,7 +1,8 @@
 #pragma once
 
-// The card's own heap. What lies on it has an address that fits 32 bits, so that devices and the printer can be given
-// it: DMA buffers, request records, messages with pointers in them. Everything else uses `new` and containers.
+// The card's own heap. What lies on it has an address that fits 32 bits, so that devices and the printer can be
+// given it: DMA buffers, request records, messages with pointers in them. Everything else uses `new` and
+// containers.
 
 #include <cstddef>
 #include <cstdint>
@@ -32,8 +33,8 @@ int memShow(int level); // 0: a summary, 1: also what lies where
 class Arena; // platform/arena.h
 const Arena& heapArena();
 
-// Start-up only: asks the kernel for the card's memory, and returns false when it refuses. The first allocation does so too,
-// with all there is.
+// Start-up only: asks the kernel for the card's memory, and returns false when it refuses. The first allocation
+// does so too, with all there is.
 bool startHeap(size_t size);
 void* heapStart(); // null before it exists
 

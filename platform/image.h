@@ -12,8 +12,8 @@ extern const kernel::EntryPoints entry_points;
 
 int eztStartup(int callback, int parameter, int cold_reset, int capabilities); // what vslLaunch returns
 
-// Brings up the ground that all tasks stand on: heap, devices, tasks, timers, the manufacturing record, the objects that
-// exist from the start. Then it lets the product start its tasks. Returns 0, or -1 without a heap.
+// Brings up the ground that all tasks stand on: heap, devices, tasks, timers, the manufacturing record, the
+// objects that exist from the start. Then it lets the product start its tasks. Returns 0, or -1 without a heap.
 int vslLaunch();
 
 // Runs the image's constructors, the last one first.
@@ -23,13 +23,13 @@ int ztilibMemInit();  // asks the kernel for the heap; 0, or -1 when there is no
 void ztilibMemShow(); // where the image lies, and its heap
 void print_text_start();
 
-// ---------------------------------------------------------------------------------- what each product brings along
+// ------------------------------------------------------------------------------ what each product brings along
 
 // Creates the start-up task and returns.
 void ztStartup();
 
-// Objects that need tasks or semaphores, so they cannot be constructed before `main`. The count may be left to be found
-// (`count_them`): the list ends with a null.
+// Objects that need tasks or semaphores, so they cannot be constructed before `main`. The count may be left to
+// be found (`count_them`): the list ends with a null.
 using Constructor = void (*)();
 inline constexpr int count_them = -1;
 struct ConstructorList {

@@ -26,7 +26,7 @@
 
 using namespace vireo;
 
-// ------------------------------------------------------------------------------------------- the product under test
+// -------------------------------------------------------------------------------------- the product under test
 
 static std::string constructed;
 static TaskId started_task = 0;
@@ -83,7 +83,7 @@ bool contains(const std::string& text, const std::string& part) {
 
 } // namespace
 
-// --------------------------------------------------------------------------------------------------------- the entry
+// --------------------------------------------------------------------------------------------------- the entry
 
 TEST_F(ImageTest, StartsThroughItsEntryPoints) {
     EXPECT_EQ(constructed, "ba"); // the last one first
@@ -142,7 +142,7 @@ TEST_F(ImageTest, ReachesTheKernelsFilesOnlyWithHeapBuffers) {
     EXPECT_EQ(errno, error_bad_descriptor);
 }
 
-// ----------------------------------------------------------------------------------------------------------- storage
+// ----------------------------------------------------------------------------------------------------- storage
 
 TEST_F(ImageTest, FlashIsReadAndWrittenInPages) {
     const std::string text = "ten bytes!";
@@ -242,7 +242,7 @@ TEST_F(ImageTest, PrintersMemoryKeepsWhatIsWritten) {
     EXPECT_EQ(eztEngineNvramRead(5000, buffer, 4), -1);
 }
 
-// ------------------------------------------------------------------------------------------------------- who it is
+// --------------------------------------------------------------------------------------------------- who it is
 
 TEST_F(ImageTest, KnowsWhoItIs) {
     unsigned char mac[6], again[6];
@@ -276,7 +276,7 @@ TEST_F(ImageTest, ComparesDatesAsSignedCharacters) {
     EXPECT_EQ(ztiSetFwDate("2026", 4), -1);
 }
 
-// ----------------------------------------------------------------------------------------------------- the console
+// ------------------------------------------------------------------------------------------------- the console
 
 static intptr_t seen[10];
 static int takeTen(int a, int b, const char* c, const char* d, int e, int f, int g, int h, int k, void* l) {

@@ -12,7 +12,7 @@ namespace vireo {
 
 using kernel::FileRequest;
 
-// ---------------------------------------------------------------------------------------------------- the channel
+// ------------------------------------------------------------------------------------------------- the channel
 
 static struct {
     kernel::Semaphore ready, request, response;
@@ -63,7 +63,7 @@ int kifAppRequest(FileRequest* request) {
     return served ? 0 : -1;
 }
 
-// ------------------------------------------------------------------------------------------------------- requests
+// ---------------------------------------------------------------------------------------------------- requests
 
 static int send(FileRequest::Operation operation, uint32_t first, uint32_t second = 0, uint32_t third = 0) {
     const HeapPtr<FileRequest> request(static_cast<FileRequest*>(calloc(1, sizeof(FileRequest))));

@@ -1,7 +1,8 @@
 #pragma once
 
-// The kernel's own files, which the image reaches by request: a thread of the kernel carries out one request at a time.
-// Only the board's storage (platform/board_port.h) uses them; services have files of their own (platform/io.h).
+// The kernel's own files, which the image reaches by request: a thread of the kernel carries out one request at
+// a time. Only the board's storage (platform/board_port.h) uses them; services have files of their own
+// (platform/io.h).
 //
 // Every function returns -1 when it fails, with the kernel's reason in `errno`.
 

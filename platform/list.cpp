@@ -8,7 +8,7 @@ namespace vireo {
 
 static constexpr uint32_t fault_no_name = 0x19060035;
 
-// ----------------------------------------------------------------------------------------------------- elements
+// ---------------------------------------------------------------------------------------------------- elements
 
 sListEntry::sListEntry(int most_lists)
     : links_(new Link[static_cast<size_t>(most_lists)]), most_lists_(most_lists) {
@@ -51,7 +51,7 @@ sList* sListEntry::getNextLID(int* place) const {
     return nullptr;
 }
 
-// -------------------------------------------------------------------------------------------------------- lists
+// ------------------------------------------------------------------------------------------------------- lists
 
 sList::sList(const char* name) : name_(name ? name : "") {
     if (!name) reportFatal(fault_no_name);

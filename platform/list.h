@@ -1,10 +1,11 @@
 #pragma once
 
-// Lists whose elements can be in several of them at once. An element derives from sListEntry and says at construction how
-// many lists it may join; lists neither allocate nor free elements, and joining, leaving and asking take the same short
-// time however long a list is.
+// Lists whose elements can be in several of them at once. An element derives from sListEntry and says at
+// construction how many lists it may join; lists neither allocate nor free elements, and joining, leaving and
+// asking take the same short time however long a list is.
 //
-// These take no lock (see platform/locked_list.h). Functions return the element, or null when they could not do it.
+// These take no lock (see platform/locked_list.h). Functions return the element, or null when they could not do
+// it.
 
 #include <memory>
 #include <string>

@@ -7,7 +7,7 @@ namespace vireo {
 static constexpr uint32_t fault_list_entry = 0x1903006E, fault_map_entry = 0x19050044, fault_list = 0x1907005B,
                           fault_map_int = 0x19090087, fault_map_string = 0x190B006F;
 
-// -------------------------------------------------------------------------------------------------------- locks
+// ------------------------------------------------------------------------------------------------------- locks
 
 ContainerLock::ContainerLock(uint32_t fault, bool needed)
     : semaphore_(needed ? semBCreate(0, 1) : nullptr), fault_(fault) {
@@ -31,7 +31,7 @@ void ContainerLock::retire() {
     semaphore_ = nullptr;
 }
 
-// ----------------------------------------------------------------------------------------------------- elements
+// ---------------------------------------------------------------------------------------------------- elements
 
 ListEntry::ListEntry(int most_lists) : sListEntry(most_lists), lock_(fault_list_entry, most_lists > 1) {}
 
@@ -47,7 +47,7 @@ MapEntry::~MapEntry() {
     remFromAllLists();
 }
 
-// ------------------------------------------------------------------------------------------------- all containers
+// ---------------------------------------------------------------------------------------------- all containers
 
 template<class Container>
 Locked<Container>::~Locked() {
@@ -85,7 +85,7 @@ template class Locked<sList>;
 template class Locked<sMapInt>;
 template class Locked<sMapString>;
 
-// --------------------------------------------------------------------------------------------------------- lists
+// ------------------------------------------------------------------------------------------------------- lists
 
 List::List(const char* name) : Locked(name, fault_list) {}
 
@@ -117,7 +117,7 @@ void List::doneIterating() {
     iterating_ = false;
 }
 
-// ---------------------------------------------------------------------------------------------------------- maps
+// -------------------------------------------------------------------------------------------------------- maps
 
 template<class Map, class Key>
 sMapEntry* LockedMap<Map, Key>::base_add(Key key, sMapEntry* entry) {

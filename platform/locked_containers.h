@@ -1,7 +1,7 @@
 #pragma once
 
-// The same lists and maps for elements that several tasks reach: every operation waits for the container's lock, and then
-// for the element's, which an element has when it can be in two containers or more.
+// The same lists and maps for elements that several tasks reach: every operation waits for the container's
+// lock, and then for the element's, which an element has when it can be in two containers or more.
 
 #include "platform/map.h"
 #include "platform/semaphore.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-// The manufacturing record: who this card is, and the dates of its firmware and its configuration. All return 0, or -1
-// when the record cannot be read (or written), or when a size is not the field's.
+// The manufacturing record: who this card is, and the dates of its firmware and its configuration. All return
+// 0, or -1 when the record cannot be read (or written), or when a size is not the field's.
 
 namespace vireo {
 

@@ -1,9 +1,10 @@
 #pragma once
 
-// Lists that also find their elements by a key: a number (sMapInt) or a text (sMapString). An element derives from
-// sMapEntry, has one key for all the maps that it is in, and keeps it until it has left the last one.
+// Lists that also find their elements by a key: a number (sMapInt) or a text (sMapString). An element derives
+// from sMapEntry, has one key for all the maps that it is in, and keeps it until it has left the last one.
 //
-// These take no lock (see platform/locked_containers.h). `base_add` fails with null and one of these in `errno`.
+// These take no lock (see platform/locked_containers.h). `base_add` fails with null and one of these in
+// `errno`.
 
 #include "platform/list.h"
 

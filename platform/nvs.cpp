@@ -25,7 +25,7 @@ int fail(int error) {
     return -1;
 }
 
-// ------------------------------------------------------------------------------------------------- the length block
+// -------------------------------------------------------------------------------------------- the length block
 
 // A checksum and the length of the file, in front of its data. A length below 0 means that there is no file.
 constexpr int block_start = 0x30, block_size = 4, data_start = block_start + block_size;
@@ -68,7 +68,7 @@ int eeNvsGetDataLength(int* length) {
     return 0;
 }
 
-// -------------------------------------------------------------------------------------------------------- the file
+// ---------------------------------------------------------------------------------------------------- the file
 
 struct {
     DeviceHeader header; // first, as every driver's record
@@ -136,7 +136,7 @@ int nvsRemove(DeviceHeader*, const char* name) {
     return device.open ? fail(error_busy) : eeNvsSetDataLength(-1);
 }
 
-// -------------------------------------------------------------------------------------------------------- requests
+// ---------------------------------------------------------------------------------------------------- requests
 
 bool isPlace(intptr_t place) {
     return place >= 0 && place < device.capacity;

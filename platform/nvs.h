@@ -1,7 +1,7 @@
 #pragma once
 
-// The device "/nvs": one file, "dm", on the EEPROM of boards that have one. This system's boards have none, so `nvsInit`
-// fails there, and the settings are kept on flash.
+// The device "/nvs": one file, "dm", on the EEPROM of boards that have one. This system's boards have none, so
+// `nvsInit` fails there, and the settings are kept on flash.
 
 #include <cstdint>
 

@@ -1,7 +1,8 @@
 #pragma once
 
-// A queue whose elements carry their own links: they derive from QueueEntry, and the queue neither allocates nor frees
-// them. Adding and removing never lets anything else run, so interrupt handlers may fill a queue that a task empties.
+// A queue whose elements carry their own links: they derive from QueueEntry, and the queue neither allocates
+// nor frees them. Adding and removing never lets anything else run, so interrupt handlers may fill a queue that
+// a task empties.
 
 #include <cstdint>
 
@@ -33,8 +34,8 @@ public:
     Queue(const Queue&) = delete;
     virtual ~Queue() = default;
 
-    // A null or destroyed entry, or one that waits in a queue already, is a fatal fault of the caller: it is reported and
-    // not added.
+    // A null or destroyed entry, or one that waits in a queue already, is a fatal fault of the caller: it is
+    // reported and not added.
     void base_add(QueueEntry* entry, Place place = Place::tail);
 
     QueueEntry* base_pop();                  // the first one; null when empty

@@ -94,7 +94,7 @@ int requestFlash(const char* caller, const char* path, int flags, FlashCommand c
     return result < 0 ? -1 : 0;
 }
 
-// ------------------------------------------------------------------------------------------ configuration sectors
+// --------------------------------------------------------------------------------------- configuration sectors
 
 int requestSector(const char* caller, FlashCommand command, int sector, int offset = 0,
                   const void* buffer = nullptr, int count = 0) {
@@ -145,7 +145,7 @@ int eztPersistentStorageReplace(int sector, const void* buffer) {
     return requestSector(__func__, kernel::flash_replace, sector, 0, buffer, storage_sector_size);
 }
 
-// ------------------------------------------------------------------------------------------------ image partitions
+// -------------------------------------------------------------------------------------------- image partitions
 
 // The second partition shows as an ordinary file with what was written to it last.
 static int readLanguages(int offset, void* buffer, int count) {
@@ -208,7 +208,7 @@ int eztProvisioningRead(void* buffer) {
     return complete ? 0 : -1;
 }
 
-// ---------------------------------------------------------------------------------------------------------- NVRAM
+// ------------------------------------------------------------------------------------------------------- NVRAM
 
 // Opened at the first request, and for good.
 static int nvram_file_fd = -1, engine_nvram_file_fd = -1;

@@ -6,7 +6,8 @@
 
 namespace vireo {
 
-// In the order in which they were offered. Static objects offer routines before `main`, so this has no constructor.
+// In the order in which they were offered. Static objects offer routines before `main`, so this has no
+// constructor.
 static ConsoleRoutine* first_symbol = nullptr;
 
 ConsoleRoutine::ConsoleRoutine(const char* name, uintptr_t value, Call call)

@@ -79,8 +79,8 @@ bool callSymbol(const char* name, const intptr_t (&arguments)[most_console_argum
 void list_symbols();
 void lkup(const char* text); // those whose names contain the text
 
-// Writes the name of the nearest symbol that is not above the address, and returns the distance to it; no_symbol when there is
-// none. `output` has room for 128 characters.
+// Writes the name of the nearest symbol that is not above the address, and returns the distance to it;
+// no_symbol when there is none. `output` has room for 128 characters.
 inline constexpr uintptr_t no_symbol = 0xFFFFFFFF;
 inline constexpr size_t symbol_text_size = 128;
 uintptr_t address_to_symbol(uintptr_t address, char* output);

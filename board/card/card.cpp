@@ -40,7 +40,7 @@ void startThread(const char* name, void (*entry)(void*)) {
     if (thread >= 0) kernel::releaseThread(thread);
 }
 
-// ------------------------------------------------------------------------------------------------------ switching on
+// ------------------------------------------------------------------------------------------------ switching on
 
 void sayWhereThingsAre() {
     std::printf("The print server runs; Ctrl-C ends it.\n");
@@ -58,7 +58,8 @@ void sayWhereServicesAre() {
     std::fflush(stdout);
 }
 
-// While the card starts, its clock jumps from one wait to the next. Nobody at the other end of a real network does.
+// While the card starts, its clock jumps from one wait to the next. Nobody at the other end of a real network
+// does.
 void watchTheStart(void*) {
     constexpr int longest_start = 300 * kernel::ticks_per_second;
     const bool reachable = kernel::waitForStart(longest_start);
@@ -71,7 +72,7 @@ void debug(void*) {
     kernel::runDebugger("K");
 }
 
-// ----------------------------------------------------------------------------------------------------- switching off
+// ----------------------------------------------------------------------------------------------- switching off
 
 // The printer pulls the reset line when the card has stopped.
 void reset() {

@@ -1,7 +1,7 @@
 #pragma once
 
-// The card as a program: its command line, the folder in which its state lies, what is plugged into it, and how it is
-// switched on and off.
+// The card as a program: its command line, the folder in which its state lies, what is plugged into it, and how
+// it is switched on and off.
 
 #include "board/kernel/image.h"
 
@@ -13,7 +13,8 @@ struct Product {
     void (*shut_down)(); // ends the services in order; null when there are none
 };
 
-// What `main` does. Returns only when the card could not be started: the process's exit code, after it was said why.
+// What `main` does. Returns only when the card could not be started: the process's exit code, after it was said
+// why.
 int run(const Product& product, int count, const char* const* arguments);
 
 } // namespace card

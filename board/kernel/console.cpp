@@ -21,8 +21,8 @@ bool echoes = false;
 std::atomic<int> output{STDOUT_FILENO};
 std::atomic<size_t> lost{0};
 
-// A terminal or a pipe whose reader has stopped must not stop the card. The flag for that belongs to everybody who
-// shares the open file, the user's shell too, so the card opens the line again for itself.
+// A terminal or a pipe whose reader has stopped must not stop the card. The flag for that belongs to everybody
+// who shares the open file, the user's shell too, so the card opens the line again for itself.
 int openForItself(int descriptor) {
     struct stat status;
     if (fstat(descriptor, &status) != 0 || !(S_ISCHR(status.st_mode) || S_ISFIFO(status.st_mode)))
@@ -33,7 +33,8 @@ int openForItself(int descriptor) {
     return own >= 0 ? own : descriptor;
 }
 
-// Writes what the line takes; returns how much. It waits a moment for a slow reader, but not again while he sleeps.
+// Writes what the line takes; returns how much. It waits a moment for a slow reader, but not again while he
+// sleeps.
 size_t pass(const char* text, size_t length) {
     constexpr int patience_ms = 100;
     size_t done = 0;

@@ -6,17 +6,20 @@
 
 namespace kernel {
 
-// The host's descriptors at the ends of the line; -1: nothing there. At first the line ends in the program's output.
+// The host's descriptors at the ends of the line; -1: nothing there. At first the line ends in the program's
+// output.
 void connectConsole(int input, int output);
 
-// Prints without waiting for a reader that has stopped: after a moment his text is lost, and the line says how much. (any)
+// Prints without waiting for a reader that has stopped: after a moment his text is lost, and the line says how
+// much. (any)
 void writeConsole(const char* text, size_t length);
 void printConsole(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 inline constexpr int console_closed = -1;
 int readConsole(); // waits for a character; `console_closed` at the end of the input
 
-// Whether the other end shows what is typed by itself, and sends whole lines, as a terminal does. If not, the reader echoes.
+// Whether the other end shows what is typed by itself, and sends whole lines, as a terminal does. If not, the
+// reader echoes.
 bool consoleEchoes();
 
 } // namespace kernel

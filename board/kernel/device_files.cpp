@@ -77,7 +77,7 @@ std::string DeviceFiles::prepare() {
     return "";
 }
 
-// ----------------------------------------------------------------------------------------------------- requests
+// ---------------------------------------------------------------------------------------------------- requests
 
 bool DeviceFiles::changesStorage(const FileRequest& request) {
     const uint32_t command = request.argument[1];
@@ -137,7 +137,7 @@ DeviceFiles::OpenFile* DeviceFiles::find(uint32_t descriptor) {
                                                                              : nullptr;
 }
 
-// -------------------------------------------------------------------------------------------------- plain files
+// ------------------------------------------------------------------------------------------------- plain files
 
 int DeviceFiles::readFile(OpenFile& file, uint32_t address, uint32_t count) {
     if (file.device->kind != Kind::plain_file) return not_permitted;
@@ -160,7 +160,7 @@ int DeviceFiles::seek(OpenFile& file, int32_t offset, uint32_t whence) {
     return static_cast<int>(place);
 }
 
-// ------------------------------------------------------------------------------------------------------ devices
+// ----------------------------------------------------------------------------------------------------- devices
 
 int DeviceFiles::control(const Device& device, uint32_t command, uint32_t argument) {
     switch (device.kind) {

@@ -1,7 +1,8 @@
 #pragma once
 
-// The files that the kernel keeps for the application image, under the paths by which the image asks for them: flash sectors,
-// image partitions, the manufacturing record and the printer's NVRAM. On the host they lie in the card's state folder.
+// The files that the kernel keeps for the application image, under the paths by which the image asks for them:
+// flash sectors, image partitions, the manufacturing record and the printer's NVRAM. On the host they lie in
+// the card's state folder.
 
 #include "board/kernel/storage_area.h"
 
@@ -14,7 +15,8 @@ namespace kernel {
 
 inline constexpr size_t flash_sector_size = 0x10000, printer_nvram_size = 2048;
 
-// What `ioctl` of a device file does, with the record that it takes: 32-bit words, addresses as the card's devices see them.
+// What `ioctl` of a device file does, with the record that it takes: 32-bit words, addresses as the card's
+// devices see them.
 enum FlashCommand { flash_erase = 0, flash_read = 1, flash_write = 2, flash_replace = 3 };
 struct FlashTransfer {
     uint32_t offset, count, buffer;

@@ -1,6 +1,7 @@
 #pragma once
 
-// How the kernel runs the application image: as a driver, through the table of entry points that the image exports.
+// How the kernel runs the application image: as a driver, through the table of entry points that the image
+// exports.
 
 #include "board/kernel/device_files.h"
 
@@ -32,7 +33,8 @@ enum ImageCommand {
     image_last_command = 20
 };
 
-// Installs the image, lends it a thread that carries out its file requests, and starts it. False: it did not start.
+// Installs the image, lends it a thread that carries out its file requests, and starts it. False: it did not
+// start.
 bool runImage(const EntryPoints& image, DeviceFiles& files);
 
 } // namespace kernel

@@ -69,8 +69,8 @@ bool readable(const void* address, size_t length) {
     if (first < page || first + length < first) return false;
     const int error = errno;
     bool all = true;
-    // The host copies the eight bytes of a signal mask in before it refuses the request: a bad address shows as its own
-    // error, and nothing is changed.
+    // The host copies the eight bytes of a signal mask in before it refuses the request: a bad address shows as
+    // its own error, and nothing is changed.
     constexpr long no_such_request = -1;
     for (uintptr_t place = first & ~(page - 1); all && place < first + length; place += page)
         all = syscall(SYS_rt_sigprocmask, no_such_request, place, nullptr, word) == 0 || errno != EFAULT;

@@ -77,7 +77,7 @@ void writePciConfiguration(int handle, uint32_t offset, int width, uint32_t valu
     if (PciDevice* device = find(handle)) device->writeConfiguration(offset, width, value);
 }
 
-// ----------------------------------------------------------------------------------------------------- registers
+// --------------------------------------------------------------------------------------------------- registers
 
 static PciDevice* deviceAt(uint32_t address) {
     return address < first_window ? nullptr

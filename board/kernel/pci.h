@@ -1,7 +1,7 @@
 #pragma once
 
-// The card's PCI bus. A device model derives from PciDevice and is plugged in before the system starts; its driver
-// finds it by vendor and device number and reaches its registers through a mapped address.
+// The card's PCI bus. A device model derives from PciDevice and is plugged in before the system starts; its
+// driver finds it by vendor and device number and reaches its registers through a mapped address.
 
 #include <cstdint>
 

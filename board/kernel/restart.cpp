@@ -11,7 +11,8 @@
 
 namespace kernel {
 
-// Known in advance: a card that crashed must start again without any of the host's libraries, whose locks may be held.
+// Known in advance: a card that crashed must start again without any of the host's libraries, whose locks may
+// be held.
 static char program[PATH_MAX];
 static std::string words; // each ended by a zero
 static std::vector<char*> arguments;

@@ -98,7 +98,8 @@ int StorageArea::write(size_t offset, const void* buffer, size_t count) {
 int StorageArea::erase() {
     const std::vector<unsigned char> blank(room_ == Room::reserved ? capacity_ : 0, erased);
     const int error = replace(blank.data(), blank.size());
-    // A full disk takes no second file, but it still holds the first. Flash promises no more of an erase that is cut short.
+    // A full disk takes no second file, but it still holds the first. Flash promises no more of an erase that
+    // is cut short.
     return error && room_ == Room::reserved ? write(0, blank.data(), blank.size()) : error;
 }
 

@@ -2,8 +2,8 @@
 
 // One piece of the card's storage, kept in a file of the host: a flash sector, a partition, an NVRAM.
 //
-// Every change is on the host's disk before the call returns. A power cut (or `kill -9`) leaves whole pages of a write, each
-// with its old or its new content, and everything else as one piece: old or new.
+// Every change is on the host's disk before the call returns. A power cut (or `kill -9`) leaves whole pages of
+// a write, each with its old or its new content, and everything else as one piece: old or new.
 
 #include <cstddef>
 #include <cstdint>
@@ -16,8 +16,8 @@ public:
     static constexpr size_t page_size = 512;
     static constexpr unsigned char erased = 0xFF;
 
-    // `reserved` room on the host's disk is taken with the first erase, so that later writes find it; `as_needed` is for what
-    // is large and seldom used. What the file does not hold yet reads as erased.
+    // `reserved` room on the host's disk is taken with the first erase, so that later writes find it;
+    // `as_needed` is for what is large and seldom used. What the file does not hold yet reads as erased.
     enum class Room { reserved, as_needed };
     StorageArea(std::string file, size_t capacity, Room room = Room::reserved)
         : file_(std::move(file)), capacity_(capacity), room_(room) {}

@@ -29,7 +29,8 @@ struct StorageTest : testing::Test {
     std::string file() const { return folder + "/area"; }
 };
 
-// Runs `work` in a process of its own and kills it after a random time: what the file holds then is a power cut's.
+// Runs `work` in a process of its own and kills it after a random time: what the file holds then is a power
+// cut's.
 void cutShort(const std::function<void()>& work, unsigned microseconds) {
     const pid_t child = fork();
     ASSERT_GE(child, 0);
