@@ -105,7 +105,7 @@ void EwsContext::run() {
             sink.reset();
             phase = Phase::opening;
         }
-        if (!step()) return;
+        if (!step() && !dropped) return;
     }
 }
 
@@ -148,6 +148,7 @@ int EwsContext::choose(Answer chosen) {
 
 void EwsContext::fail(int status, std::string detail) {
     if (phase > Phase::opening) return drop(); // too late to say it
+    closeFile(1);
     answer = {Answer::error, status, {}, std::move(detail)};
 }
 
@@ -156,8 +157,8 @@ bool EwsContext::readHead() {
     while (!input.empty()) {
         std::string_view piece = input.front();
         if (head_text.empty()) {
-            size_t blank =
-                std::min(piece.find_first_not_of("\r\n"), piece.size()); // some clients end bodies so
+            // Some clients end bodies with a line end of their own.
+            size_t blank = std::min(piece.find_first_not_of("\r\n"), piece.size());
             piece.remove_prefix(blank);
             input.take(blank);
             if (piece.empty()) continue;
@@ -325,8 +326,10 @@ void EwsContext::sendContinue() {
 bool EwsContext::discardRest() {
     constexpr uint64_t patience = 64 << 20;
     Input& input = connection.input;
-    if (awaits_continue && input.empty())
-        body = BodyReader(), keep_alive = false; // it may send its body or not
+    if (awaits_continue && input.empty()) { // it may send its body or not
+        keep_alive = false;
+        body = BodyReader();
+    }
     while (!body.complete()) {
         if (input.empty()) return false;
         input.take(body.skipFraming(input.front()));

@@ -28,11 +28,13 @@ public:
     // The repeated rows that a field belongs to, or null.
     const FormField* rowsOf(const FormField& field) const;
 
+    bool has(std::string_view name) const { return find(name).field != nullptr; }
+    bool hasFile(std::string_view name) const;
+
     // Puts a posted value in. `value` must live as long as the record. Names that the form does not have are
     // ignored, and so are choices that it does not offer.
     void post(std::string_view name, const char* value);
     void postFile(std::string_view name, const char* file_name, intptr_t handle);
-    bool hasFile(std::string_view name) const;
 
 private:
     struct Place {

@@ -137,7 +137,7 @@ int ewsSuspend(EwsContext* context);
 // callback must look again whether it can go on.
 void ewsResume(EwsContext* context, int error = 0);
 
-// 1 in the callback that is called again after a resume.
+// 1 in the first callback after a resume.
 int ewsContextIsResuming(const EwsContext* context);
 
 } // namespace http

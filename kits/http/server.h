@@ -93,7 +93,7 @@ const __INTERNALARCHIVE* ewsDocumentInstallArchive(const __INTERNALARCHIVE* arch
 
 // ------------------------------------------------------------------------------------------------ connections
 
-// A connection was accepted; for TLS call the second with its first decrypted data. Null when memory is short.
+// A connection was accepted; for TLS call the second, with its first decrypted data.
 EwsConnection* ewsNetHTTPStart(EwaNetHandle* connection);
 EwsConnection* ewsNetSSLStart(EwaNetHandle* connection);
 

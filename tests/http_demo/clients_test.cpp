@@ -9,6 +9,7 @@
 #include <fstream>
 #include <functional>
 #include <string>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -25,6 +26,7 @@ public:
         EXPECT_EQ(pipe(out), 0);
         process = fork();
         if (process == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL); // whatever becomes of the test
             dup2(out[1], STDOUT_FILENO);
             close(out[0]);
             close(out[1]);
@@ -100,7 +102,7 @@ TEST(Clients, UploadsInEveryFraming) {
     {
         std::ofstream file(sent, std::ios::binary);
         for (int i = 0; i < 3'000'000; ++i)
-            file.put(static_cast<char>(i * i >> 7));
+            file.put(static_cast<char>(i % 251 + i / 4096));
     }
     // curl waits for "100 Continue" before it sends so much.
     for (const char* framing : {"", "-H 'Transfer-Encoding: chunked' ", "-0 "}) {

@@ -59,7 +59,11 @@ TEST_F(Forwarding, EveryWayToEndAReplyWorksForOldAndNewClients) {
 
         old.send("GET /printer/ HTTP/1.0\r\n\r\n");
         printer.answer(test.reply);
-        if (test.close) printer.close();
+        if (test.close) {
+            printer.open = false;
+            ewsDistFinish(old.context(), 13);
+            printer.close();
+        }
         EXPECT_THAT(old.take(), EndsWith("\r\n\r\nhello"));
         EXPECT_TRUE(old.ended());
     }

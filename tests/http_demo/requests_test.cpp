@@ -20,8 +20,9 @@ struct Requests : KitTest {};
 // A file system that writes down how it is called, and waits where a test tells it to.
 struct Notes {
     std::string calls, body;
-    std::string wait_in;  // "put", "write", "get" or "read": the next such call suspends
-    int write_result = 0; // other than 0: what write returns
+    std::string wait_in;         // "put", "write", "get" or "read": the next such call suspends
+    bool handle_at_once = false; // put and get give their handle even so
+    int write_result = 0;        // other than 0: what write returns
     int file_system = 0;
 } notes;
 
@@ -36,10 +37,10 @@ bool mustWait(EwsContext* context, const char* call) {
 
 const FileSystem noting = {
     .get = [](EwsContext* context, void*, const FileParameters*) -> intptr_t {
-        return mustWait(context, "get") ? 0 : 2;
+        return mustWait(context, "get") && !notes.handle_at_once ? 0 : 2;
     },
     .put = [](EwsContext* context, const FileParameters*) -> intptr_t {
-        return mustWait(context, "put") ? 0 : 1;
+        return mustWait(context, "put") && !notes.handle_at_once ? 0 : 1;
     },
     .read =
         [](EwsContext* context, intptr_t, uint8_t* buffer, uint32_t size) {
@@ -301,16 +302,20 @@ TEST_F(HookedFiles, CallbacksComeInOrder) {
 TEST_F(HookedFiles, ASuspendedRequestWaitsWhereverItIs) {
     const struct {
         const char* call;
+        bool handle_at_once;
         const char* calls;
     } cases[] = {
-        {"put", "put put* write close(0) get read read close(0)"},
-        {"write", "put write write* close(0) get read read close(0)"},
-        {"get", "put write close(0) get get* read read close(0)"},
-        {"read", "put write close(0) get read read* read close(0)"},
+        {"put", false, "put put* write close(0) get read read close(0)"},
+        {"put", true, "put write* close(0) get read read close(0)"},
+        {"write", false, "put write write* close(0) get read read close(0)"},
+        {"get", false, "put write close(0) get get* read read close(0)"},
+        {"get", true, "put write close(0) get read* read close(0)"},
+        {"read", false, "put write close(0) get read read* read close(0)"},
     };
     for (const auto& test : cases) {
         notes.calls.clear();
         notes.wait_in = test.call;
+        notes.handle_at_once = test.handle_at_once;
         Client client;
         client.send(post_notes + "0123456789");
         EXPECT_EQ(ewsNetWantsInput(client.record.kit),
@@ -337,6 +342,13 @@ TEST_F(HookedFiles, FailuresCloseTheFileAndAreSaid) {
     client.send("56789");
     EXPECT_EQ(statusOf(client.take()), 500);
     EXPECT_EQ(notes.calls, "put write close(1)");
+
+    notes = {.wait_in = "get", .handle_at_once = true, .file_system = notes.file_system};
+    client.send("GET /notes HTTP/1.1\r\nHost: a\r\n\r\n");
+    ewsResume(client.context(), 1);
+    client.send("\r\n");
+    EXPECT_EQ(statusOf(client.take()), 500);
+    EXPECT_EQ(notes.calls, "get close(1)");
 }
 
 TEST_F(HookedFiles, AClientThatLeavesEndsTheTransferOnce) {

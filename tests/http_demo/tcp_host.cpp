@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <chrono>
 #include <csignal>
+#include <memory>
 #include <mutex>
 #include <netinet/tcp.h>
 #include <string>
@@ -45,21 +46,18 @@ void watch(int socket, uint32_t events, void* what, bool known = true) {
 
 constexpr size_t buffer_size = 16384, buffer_limit = 1024;
 std::vector<EwaNetBuffer*> free_buffers;
-size_t buffers_made = 0;
-
-uint8_t* blockOf(EwaNetBuffer* buffer) {
-    return reinterpret_cast<uint8_t*>(buffer + 1);
-}
+std::vector<std::unique_ptr<uint8_t[]>> blocks;
 
 EwaNetBuffer* allocBuffer() {
     if (free_buffers.empty()) {
-        if (buffers_made == buffer_limit) return nullptr;
-        ++buffers_made;
-        free_buffers.push_back(static_cast<EwaNetBuffer*>(::operator new(sizeof(EwaNetBuffer) + buffer_size)));
+        if (blocks.size() == buffer_limit) return nullptr;
+        // The block holds its descriptor as well.
+        blocks.push_back(std::make_unique<uint8_t[]>(sizeof(EwaNetBuffer) + buffer_size));
+        free_buffers.push_back(new (blocks.back().get()) EwaNetBuffer);
     }
     EwaNetBuffer* buffer = free_buffers.back();
     free_buffers.pop_back();
-    *buffer = {nullptr, 0, buffer_size, blockOf(buffer)};
+    *buffer = {nullptr, 0, buffer_size, reinterpret_cast<uint8_t*>(buffer + 1)};
     return buffer;
 }
 
@@ -304,6 +302,9 @@ void serve() {
             }
         }
     }
+    ewsEnd();
+    while (!connections.empty())
+        closeConnection(connections.back());
 }
 
 } // namespace demo

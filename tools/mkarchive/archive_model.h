@@ -97,6 +97,7 @@ struct Document {
     std::string path, mime, content;
     bool in_realm = false;
     std::vector<Fragment> fragments;
+    std::optional<Place> relative_link; // the first address in it that does not begin with "/"
 };
 
 struct Cookie {

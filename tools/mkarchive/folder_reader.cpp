@@ -109,6 +109,10 @@ Archive readFolder(const std::string& folder) {
             archive.documents.push_back(std::move(document));
         }
     }
+    // A page that answers a form is shown under the form's address, where a relative link would lead astray.
+    for (const Document& document : archive.documents)
+        if (document.relative_link && !archive.forms.empty())
+            throw Error(*document.relative_link, "in an archive with forms, links begin with \"/\"");
     return archive;
 }
 

@@ -191,10 +191,22 @@ private:
                sameWord(rest.substr(2, raw_element.size()), raw_element);
     }
 
+    void noteLinks(const Tag& tag) {
+        for (const char* name : {"href", "src", "action"}) {
+            std::string address = tag.value(name);
+            bool complete = address.empty() ||
+                            std::string_view("/#{").find(address[0]) != std::string_view::npos ||
+                            address.find(':') < address.find('/');
+            if (!complete && !document.relative_link && !tag.attribute("data-form"))
+                document.relative_link = place;
+        }
+    }
+
     void tag() {
         std::optional<Tag> found = parseTag(std::string_view(source).substr(at));
         if (!found) return copy(1);
         const Tag& tag = *found;
+        noteLinks(tag);
         if (sameWord(tag.name, "script") || sameWord(tag.name, "style")) raw_element = tag.name;
         if (tag.name.starts_with("/")) raw_element.clear();
 

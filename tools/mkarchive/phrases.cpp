@@ -87,26 +87,6 @@ private:
     std::priority_queue<std::pair<size_t, uint64_t>> queue;
 };
 
-// How a text is written with the fewest codes: for every position the phrase to use, or -1 for the byte.
-std::vector<int> shortestParse(const std::string& text,
-                               const std::unordered_map<std::string_view, int>& numbers,
-                               const std::vector<bool>& lengths) {
-    std::vector<uint32_t> cost(text.size() + 1, 0);
-    std::vector<int> choice(text.size(), -1);
-    for (size_t at = text.size(); at-- > 0;) {
-        cost[at] = cost[at + 1] + 1;
-        size_t most = std::min(longest_phrase, text.size() - at);
-        for (size_t length = 2; length <= most; ++length) {
-            if (!lengths[length] || cost[at + length] + 1 >= cost[at]) continue;
-            auto found = numbers.find(std::string_view(text).substr(at, length));
-            if (found == numbers.end()) continue;
-            cost[at] = cost[at + length] + 1;
-            choice[at] = found->second;
-        }
-    }
-    return choice;
-}
-
 } // namespace
 
 Phrases::Phrases(const std::vector<std::string>& texts) {
@@ -121,7 +101,7 @@ Phrases::Phrases(const std::vector<std::string>& texts) {
     std::vector<size_t> uses(phrases.size());
     index();
     for (const std::string& text : texts) {
-        std::vector<int> choice = shortestParse(text, numbers, lengths);
+        std::vector<int> choice = shortestParse(text);
         for (size_t at = 0; at < text.size();
              at += choice[at] < 0 ? 1 : phrases[static_cast<size_t>(choice[at])].size())
             if (choice[at] >= 0) ++uses[static_cast<size_t>(choice[at])];
@@ -154,12 +134,36 @@ void Phrases::placePhrases() {
 }
 
 void Phrases::index() {
-    numbers.clear();
-    lengths.assign(longest_phrase + 1, false);
+    children.clear();
+    ends.assign(1, -1);
     for (size_t i = 0; i < phrases.size(); ++i) {
-        numbers.emplace(phrases[i], static_cast<int>(i));
-        lengths[phrases[i].size()] = true;
+        uint32_t node = 0;
+        for (char c : phrases[i]) {
+            auto [child, added] = children.emplace(edge(node, c), ends.size());
+            if (added) ends.push_back(-1);
+            node = child->second;
+        }
+        ends[node] = static_cast<int>(i);
     }
+}
+
+// How the text is written with the fewest codes: for every position the phrase to use there, or -1 for the byte.
+std::vector<int> Phrases::shortestParse(const std::string& text) const {
+    std::vector<uint32_t> cost(text.size() + 1, 0);
+    std::vector<int> choice(text.size(), -1);
+    for (size_t at = text.size(); at-- > 0;) {
+        cost[at] = cost[at + 1] + 1;
+        uint32_t node = 0;
+        for (size_t end = at; end < text.size();) {
+            auto child = children.find(edge(node, text[end++]));
+            if (child == children.end()) break;
+            node = child->second;
+            if (ends[node] < 0 || cost[end] + 1 >= cost[at]) continue;
+            cost[at] = cost[end] + 1;
+            choice[at] = ends[node];
+        }
+    }
+    return choice;
 }
 
 std::string Phrases::dictionary() const {
@@ -184,7 +188,7 @@ std::string Phrases::compress(const std::string& text) const {
     std::string out;
     uint32_t bits = 0;
     unsigned held = 0;
-    std::vector<int> choice = shortestParse(text, numbers, lengths);
+    std::vector<int> choice = shortestParse(text);
     for (size_t at = 0; at < text.size();) {
         uint32_t code = static_cast<unsigned char>(text[at]);
         size_t length = 1;

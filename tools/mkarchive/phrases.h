@@ -4,7 +4,6 @@
 
 #include <cstdint>
 #include <string>
-#include <string_view>
 #include <unordered_map>
 #include <vector>
 
@@ -22,13 +21,16 @@ public:
 private:
     void placePhrases();
     void index();
+    std::vector<int> shortestParse(const std::string& text) const;
+    static uint32_t edge(uint32_t node, char c) { return node << 8 | static_cast<unsigned char>(c); }
 
     unsigned width; // bits of a code
     std::vector<std::string> phrases;
     std::vector<size_t> offsets; // of the phrases in the pool
     std::string pool;
-    std::unordered_map<std::string_view, int> numbers;
-    std::vector<bool> lengths; // that occur
+    // The phrases as a tree of letters: from a node and a letter to the next node, and which phrase ends there.
+    std::unordered_map<uint32_t, uint32_t> children;
+    std::vector<int> ends;
 };
 
 } // namespace mkarchive
