@@ -11,7 +11,7 @@
 #include "platform/semaphore.h"
 #include "platform/stack_trace.h"
 #include "platform/symbols.h"
-#include "platform/task.h"
+#include "platform/task_record.h"
 
 #include <cctype>
 #include <cstdlib>
@@ -250,6 +250,7 @@ void dbg_console() {
 }
 
 int dbg_console_hook() {
+    std::strcpy(currentTask().name, "DBG Console"); // the kernel's debugger runs it in a thread of its own
     inputFromSkdb = true;
     dbg_console();
     inputFromSkdb = false;

@@ -84,6 +84,8 @@ void reset() {
     const sigset_t signals = endSignals();
     const int descriptor = signalfd(-1, &signals, SFD_CLOEXEC);
     kernel::waitForHost(descriptor, POLLIN);
+    signalfd_siginfo taken; // or it would come once more
+    [[maybe_unused]] const ssize_t size = ::read(descriptor, &taken, sizeof taken);
     pthread_sigmask(SIG_UNBLOCK, &signals, nullptr); // a second one ends the process at once
     switched_off = true;
     if (product.shut_down) product.shut_down();
