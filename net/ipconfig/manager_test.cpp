@@ -1,0 +1,205 @@
+#include "net/ipconfig/manager.h"
+
+#include "datastore/attributes.h"
+#include "datastore/dm.h"
+#include "datastore/nm.h"
+#include "datastore/status_list.h"
+#include "datastore/system_manager.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/ip_stack.h"
+#include "net/ipconfig/keys.h"
+#include "net/ipconfig/parameters.h"
+#include "net/ipconfig/traffic_watch.h"
+#include "platform/alarm.h"
+#include "platform/bytes.h"
+#include "platform/task.h"
+
+#include <gtest/gtest.h>
+
+namespace vireo {
+namespace {
+
+constexpr uint32_t first = ipv4(10, 1, 2, 3), second = ipv4(10, 1, 2, 4), router = ipv4(10, 1, 2, 1);
+
+// The interface as the stack would keep it.
+struct TestStack final : IpStack {
+    uint32_t address = 0, mask = 0, gateway = 0;
+    std::string name;
+    int probes = 0;
+    bool setAddress(const char*, uint32_t a, uint32_t m) override { return address = a, mask = m, true; }
+    bool deleteDefaultRoute(uint32_t) override { return gateway = 0, true; }
+    bool addDefaultRoute(uint32_t g) override { return gateway = g, true; }
+    bool addLinkLocalRoute(uint32_t) override { return true; }
+    void setHostName(const char* n, uint32_t, const char*, uint32_t) override { name = n; }
+    void setSegmentSizeRule(uint32_t) override {}
+    void setManyPrintConnections(bool) override {}
+    bool sendArp(const char*, uint32_t, bool claims) override { return probes += !claims, true; }
+} stack;
+
+// Methods that only say whether they run.
+bool dhcp, bootp, rarp;
+
+int ready() {
+    return dmGetUint32D(loamKeyTcpConfigTCPIPState, 9);
+}
+void seconds(int count) {
+    taskDelay(count * sysClkRateGet());
+}
+
+void createKeysOfOthers() {
+    const uint8_t mac[] = {2, 0, 0, 0x0A, 0x1B, 0x2C};
+    const uint8_t record[] = {6, 0, 0, 0, 2, 0, 0, 0x0A, 0x1B, 0x2C, 0, 0};
+    dmKeepUint32(key_printer_ports, 1);
+    dmKeepUint32(key_port_count, 1);
+    dmKeepUint32(key_port_type, port_ethernet);
+    dmKeepString(key_driver_name, "fp", 8);
+    dmKeepUint32(key_driver_unit, 0);
+    dmKeepStruct(key_mac_address, mac, sizeof mac);
+    dmKeepStruct(key_mac_address_record, record, sizeof record);
+    dmKeepUint32(key_mac_state, mac_up);
+    dmKeepUint32(key_mac_toggled, 0);
+    dmKeepUint32(key_tcp_ip_state, 1);
+    dmKeepUint32(key_ipv4_protocol, 1);
+    dmKeepUint32(key_enabled_stacks, 0xAA00003E);
+    dmKeepIpAddr(key_syslog_server, 0);
+    dmKeepString(0x98010001, "nobody", 32); // a contact's name
+}
+
+struct ManagerTest : testing::Test {
+    void SetUp() override {
+        bindIpStack(&stack);
+        address_methods.dhcp = {[] { return dhcp = true, 0; }, [] { return dhcp = false, 0; }};
+        address_methods.bootp = {[] { return bootp = true, 0; }, [] { return bootp = false, 0; }};
+        address_methods.rarp = {[] { return rarp = true, 0; }, [] { return rarp = false, 0; }};
+        tmInit();
+        nmInit();
+        dmInit(1, dm_mode_no_writer);
+        TransactionManagerInit();
+        createKeysOfOthers();
+        tcpStat_init();
+        ASSERT_EQ(vireo_tcpMgrInit(), 0);
+        dmKeepStruct(gSysMgrHandshakeReply, "\0\0\0\0\0\0\0", 8);
+        sysMgrInit();
+        dataObjAttrLibInit();
+        dataObjAttrLibActv();
+    }
+    void start() {
+        ASSERT_EQ(sysMgrActv(), 0);
+        ASSERT_EQ(vireo_tcpMgrActv(), 0);
+        seconds(1);
+    }
+    void changeAddress(uint32_t address) {
+        ConfigSession session(source_web | session_read_write);
+        ASSERT_TRUE(session);
+        ASSERT_EQ(session.set(key_ip_address, address), 0);
+        ASSERT_EQ(session.set(key_subnet_mask, ipv4(255, 255, 255, 0)), 0);
+        ASSERT_EQ(session.set(key_default_gateway, router), 0);
+        ASSERT_EQ(session.commit(), 0);
+        seconds(10);
+    }
+};
+
+// A service that stops and starts with IPv4, as all print services do.
+struct Service {
+    int stops = 0, starts = 0;
+    bool answers = true;
+    static constexpr uint32_t id = 0x700;
+    void run() {
+        const int changes = open(nm_device, open_read_only);
+        nmAddFilter(changes, loamKeyTcpConfigTCPIPState);
+        dmSetUint32(key_app_registration, id | app_register);
+        while (true) {
+            fd_set ready;
+            FD_SET(changes, &ready);
+            select(changes + 1, &ready, nullptr, nullptr, nullptr);
+            for (Notification change; nmRead(changes, &change);) {
+                ++(change.value ? starts : stops);
+                if (answers) dmSetUint32(key_app_acknowledgement, id);
+            }
+        }
+    }
+} service;
+
+TEST_F(ManagerTest, AFreshDeviceTriesOneMethodAfterTheOther) {
+    start();
+    EXPECT_TRUE(bootp && rarp && !dhcp);
+    seconds(28);
+    EXPECT_FALSE(dhcp);
+    seconds(2);
+    EXPECT_TRUE(dhcp);
+    seconds(95);
+    EXPECT_EQ(ready(), 0);
+    seconds(15);
+    EXPECT_EQ(ready(), 1);
+    EXPECT_TRUE(isLinkLocal(stack.address)) << dottedForm(stack.address);
+    EXPECT_EQ(stack.probes, 3);
+    EXPECT_EQ(dmGetUint32D(key_method, 0), method_auto_ip);
+    EXPECT_TRUE(dhcp) << "it goes on asking for a real address";
+}
+
+TEST_F(ManagerTest, ANetworkWithOrdinaryAddressesGetsTheStaticDefault) {
+    start();
+    countSender(ipv4(10, 0, 0, 9));
+    seconds(145);
+    EXPECT_EQ(stack.address, ipv4(192, 0, 0, 192));
+    EXPECT_EQ(ready(), 1);
+
+    // A session that has nothing to do with addresses leaves this one alone.
+    ConfigSession session(source_web | session_read_write);
+    ASSERT_EQ(session.set(0x98010001, "somebody"), 0);
+    ASSERT_EQ(session.commit(), 0);
+    seconds(10);
+    EXPECT_EQ(stack.address, ipv4(192, 0, 0, 192));
+    EXPECT_EQ(ready(), 1);
+}
+
+TEST_F(ManagerTest, AServersAddressComesIntoForceAndStaysManualOnesWin) {
+    start();
+    EXPECT_EQ(tcpConfigureStack(first, ipv4(255, 255, 255, 0), router, method_dhcp), 0);
+    seconds(10);
+    EXPECT_EQ(stack.address, first);
+    EXPECT_EQ(stack.gateway, router);
+    EXPECT_EQ(dmGetUint32D(key_method_in_effect, 0), method_dhcp);
+    EXPECT_EQ(ready(), 1);
+
+    changeAddress(second);
+    EXPECT_EQ(stack.address, second);
+    EXPECT_EQ(dmGetUint32D(key_method, 0), method_manual);
+    EXPECT_FALSE(dhcp || bootp || rarp);
+    EXPECT_EQ(ready(), 1);
+}
+
+TEST_F(ManagerTest, ServicesHearOfEachChangeOnceAndASilentOneHoldsNobodyUp) {
+    taskSpawn(
+        "service", 70, 0, 0, +[] { service.run(); });
+    start();
+    tcpConfigureStack(first, 0, 0, method_dhcp);
+    seconds(10);
+    EXPECT_EQ(service.starts, 1);
+    changeAddress(second);
+    EXPECT_EQ(service.stops, 1);
+    EXPECT_EQ(service.starts, 2);
+    service.answers = false;
+    changeAddress(first);
+    EXPECT_EQ(stack.address, first);
+    EXPECT_EQ(ready(), 1);
+}
+
+TEST_F(ManagerTest, ImpossibleValuesAreRefused) {
+    start();
+    const struct {
+        uint32_t address, mask;
+    } cases[] = {
+        {ipv4(169, 254, 3, 4), ipv4(255, 255, 255, 0)}, {ipv4(224, 0, 0, 1), 0}, {first, ipv4(255, 0, 255, 0)}};
+    for (const auto& c : cases) {
+        ConfigSession session(source_web | session_read_write);
+        const bool staged = session.set(key_ip_address, c.address) == 0 &&
+                            (c.mask == 0 || session.set(key_subnet_mask, c.mask) == 0);
+        EXPECT_TRUE(!staged || session.commit() != 0) << dottedForm(c.address);
+    }
+    seconds(5);
+    EXPECT_EQ(stack.address, 0u);
+}
+
+} // namespace
+} // namespace vireo
