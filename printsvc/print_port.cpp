@@ -27,7 +27,8 @@ bool wouldBlock() {
 }
 
 void setNonBlocking(int descriptor) {
-    ioctl(descriptor, fio_no_wait, 1);
+    int on = 1;
+    ioctl(descriptor, fio_no_wait, &on);
 }
 
 uint16_t portOf(const sockaddr_storage& address) { // IPv4 and IPv6 have it at the same place

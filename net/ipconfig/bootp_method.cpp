@@ -3,6 +3,7 @@
 #include "datastore/dm.h"
 #include "datastore/status_list.h"
 #include "net/capture.h"
+#include "net/end.h"
 #include "net/interface.h"
 #include "net/ipconfig/datagram.h"
 #include "net/ipconfig/device_facts.h"
@@ -61,6 +62,7 @@ void run() {
     char interface[16];
     DhcpMessage request;
     if (tcpGetFpDev(interface) != 0 || tcpGetMACAddr(request.mac) != 0) return;
+    interfaceAddFlags(interface, end_up | end_running); // although it has no address yet
     const uint32_t method = dmGetUint32D(key_method, method_none);
     if (method == method_rarp && !task.pause(seconds_for_rarp * sysClkRateGet())) return;
     const int frames = open("/bpf/bootp0", open_read_write);

@@ -6,6 +6,8 @@
 #include "datastore/dm.h"
 #include "datastore/status_list.h"
 #include "net/capture.h"
+#include "net/end.h"
+#include "net/interface.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/datagram.h"
 #include "net/ipconfig/device_facts.h"
@@ -125,6 +127,7 @@ private:
 
 bool DhcpMethod::openDevices() {
     if (tcpGetFpDev(interface_) != 0 || tcpGetMACAddr(mac_) != 0) return false;
+    interfaceAddFlags(interface_, end_up | end_running); // although it has no address yet
     frames_ = open("/bpf/dhcpc0", open_read_write);
     commands_ = open(command_pipe, open_read_only);
     if (frames_ < 0 || commands_ < 0) return false;

@@ -236,8 +236,8 @@ int createKey(TcpMgrParam& parameter) {
         return dmCreateStruct(meta.key, tcpMgrParamGet, tcpMgrParamSet, nullptr, initial.data(), length,
                               &parameter, count);
     default:
-        return dmCreateUniCode(meta.key, tcpMgrParamGet, tcpMgrParamSet, nullptr, "", length,
-                               meta.max_length, &parameter, count);
+        return dmCreateUniCode(meta.key, tcpMgrParamGet, tcpMgrParamSet, nullptr, "", length, meta.max_length,
+                               &parameter, count);
     }
 }
 

@@ -1,0 +1,37 @@
+#include "startup/port_access.h"
+
+#include "datastore/dm.h"
+#include "datastore/nm.h"
+#include "net/end.h"
+#include "net/interface.h"
+#include "net/ipconfig/device_facts.h"
+#include "net/port_control.h"
+#include "net/port_keys.h"
+#include "platform/task.h"
+
+namespace vireo {
+
+static void openPort() {
+    char interface[16];
+    if (dmGetUint32D(key_port_mac_state, 0) != mac_guarded || tcpGetFpDev(interface) != 0) return;
+    if (EndObject* port = interfaceDevice(interface)) port->functions->ioctl(port, end_open_port, 0);
+}
+
+static void followLink() {
+    const int changes = open(nm_device, open_read_only);
+    nmAddFilter(changes, key_port_mac_state);
+    while (true) {
+        openPort();
+        fd_set ready;
+        FD_SET(changes, &ready);
+        if (select(changes + 1, &ready, nullptr, nullptr, nullptr) < 0) return;
+        for (Notification change; nmRead(changes, &change);) {
+        }
+    }
+}
+
+int openPortWhenLinked() {
+    return taskSpawn("portAccess", 70, 0, 8192, followLink) == -1 ? -1 : 0;
+}
+
+} // namespace vireo
