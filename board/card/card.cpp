@@ -9,6 +9,7 @@
 #include "board/printer/backplane.h"
 #include "board/printer/printer.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <poll.h>
@@ -51,10 +52,18 @@ void sayWhereThingsAre() {
     std::fflush(stdout);
 }
 
+// One line for each service; its ports lie next to each other.
 void sayWhereServicesAre() {
-    for (const ethernet::Forward& forward : forwards)
-        std::printf("  %-16s127.0.0.1:%d%s%s\n", forward.service, forward.host_port,
-                    forward.is_udp ? "/udp" : "", forward.is_taken ? " is taken by another program" : "");
+    for (auto first = forwards.begin(); first != forwards.end();) {
+        const auto next = std::find_if(first, forwards.end(), [&](const ethernet::Forward& forward) {
+            return forward.service != first->service || forward.is_taken != first->is_taken;
+        });
+        std::printf("  %-16s127.0.0.1:%d", first->service, first->host_port);
+        if (next - first > 1) std::printf(" to %d", std::prev(next)->host_port);
+        std::printf("%s%s\n", first->is_udp ? "/udp" : "",
+                    first->is_taken ? " is taken by another program" : "");
+        first = next;
+    }
     std::fflush(stdout);
 }
 
