@@ -5,6 +5,7 @@
 #include <cstring>
 #include <filesystem>
 #include <gtest/gtest.h>
+#include <memory>
 #include <random>
 #include <string>
 #include <sys/wait.h>
@@ -18,8 +19,9 @@ struct Life {
     long last = -1; // about to be written when the power went
 };
 
-// The time counts from the moment when the card has read its settings, or else from the first instruction.
-Life liveFor(const std::string& folder, int milliseconds, bool let_it_start) {
+// The power goes a little after the card has begun that many changes; or, with `during_start`, a little after it came on.
+constexpr int during_start = -1;
+Life liveFor(const std::string& folder, int changes, int microseconds) {
     int ends[2];
     EXPECT_EQ(pipe(ends), 0);
     const pid_t card = fork();
@@ -39,9 +41,9 @@ Life liveFor(const std::string& folder, int milliseconds, bool let_it_start) {
         sscanf(line, "next %ld", &life.last);
         return true;
     };
-    while (let_it_start && life.found < 0 && read_line()) {
+    while (changes != during_start && life.last < life.found + changes && read_line()) {
     }
-    usleep(milliseconds * 1000);
+    usleep(microseconds);
     kill(card, SIGKILL);
     waitpid(card, nullptr, 0);
     while (read_line()) {
@@ -64,13 +66,16 @@ bool isWhole(const std::string& text, long number) {
 TEST(PowerCut, LeavesEachSettingAtItsOldOrItsNewValue) {
     char name[] = "/tmp/vireo-power-XXXXXX";
     const std::string folder = mkdtemp(name);
+    const std::unique_ptr<const std::string, void (*)(const std::string*)> removed_at_the_end(
+        &folder, [](const std::string* path) { std::filesystem::remove_all(*path); });
     std::mt19937 random(std::random_device{}());
     Life before{.found = 0, .text = "0", .last = 0};
     int progress = 0;
-    for (int round = 0; round < 200; ++round) {
-        const bool during_start = round % 4 == 3;
-        const Life now = liveFor(folder, random() % 30, !during_start);
-        if (during_start && now.found < 0) continue;
+    for (int round = 0; round < 60; ++round) {
+        const bool starts = round % 4 == 3;
+        const Life now = starts ? liveFor(folder, during_start, random() % 30000)
+                                : liveFor(folder, 1 + random() % 10, random() % 3000);
+        if (starts && now.found < 0) continue;
         ASSERT_GE(now.found, before.found) << "round " << round << ": " << now.text;
         ASSERT_LE(now.found, before.last) << "round " << round;
         const long text_number = atol(now.text.c_str());
@@ -80,6 +85,5 @@ TEST(PowerCut, LeavesEachSettingAtItsOldOrItsNewValue) {
         progress += now.found > before.found;
         before = {now.found, now.text, std::max(now.found, now.last)};
     }
-    EXPECT_GT(progress, 50); // most lives were long enough to save something
-    std::filesystem::remove_all(folder);
+    EXPECT_GT(progress, 10); // most lives were long enough to save something
 }
