@@ -90,6 +90,7 @@ function(vireo_library name)
         set_property(GLOBAL APPEND PROPERTY vireo_bench_libraries ${name} ${arg_TEST_DEPENDS})
     endif()
     if(VIREO_FUZZ)
+        list(REMOVE_ITEM arg_TEST_DEPENDS test_kernel test_platform) # the fuzzer has a main function of its own
         foreach(source IN LISTS fuzzers)
             get_filename_component(target ${source} NAME_WE)
             add_executable(${target} ${source})

@@ -178,6 +178,11 @@ private:
         }
     }
 
+    static ssize_t takeFrame(const void* frame, size_t length, void* wire) {
+        if (length <= largest_frame)
+            self(wire).deliverPatiently({static_cast<const uint8_t*>(frame), length});
+        return static_cast<ssize_t>(length);
+    }
     static void* newTimer(SlirpTimerCb fire, void* argument, void* wire) {
         return &self(wire).timers_.emplace_back(Timer{fire, argument});
     }
@@ -192,11 +197,7 @@ private:
                                                             {SLIRP_POLL_HUP, POLLHUP}};
 
     static constexpr SlirpCb callbacks = {
-        .send_packet = [](const void* frame, size_t length, void* wire) -> ssize_t {
-            if (length <= largest_frame)
-                self(wire).deliverPatiently({static_cast<const uint8_t*>(frame), length});
-            return static_cast<ssize_t>(length);
-        },
+        .send_packet = takeFrame,
         .guest_error = [](const char*, void*) {},
         .clock_get_ns = [](void*) { return nanoseconds(); },
         .timer_new = newTimer,

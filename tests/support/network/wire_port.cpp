@@ -6,7 +6,9 @@
 #include "net/network_task.h"
 #include "net/stack_start.h"
 #include "platform/board_port.h"
+#include "platform/device.h"
 #include "platform/errors.h"
+#include "platform/watchdog.h"
 
 #include <algorithm>
 #include <cassert>
@@ -101,6 +103,16 @@ void WirePort::receiveFrames(void* object) {
         endReceive(&port, packet);
     }
     if (std::exchange(port.was_busy_, false)) muxTxRestart(&port);
+}
+
+void startPlatform() {
+    if (taskNameToId("WDog") > 0) return;
+    vxwIfaceInit();
+    vxwDriverIfaceInit();
+    vxwInit();
+    taskLibInit();
+    wdLibInit();
+    taskPrioritySet(0, 200);
 }
 
 WirePort& WirePort::start() {

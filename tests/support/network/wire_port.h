@@ -15,6 +15,9 @@ inline constexpr const char* test_interface = "test0";
 inline constexpr uint32_t test_address = ipv4(10, 1, 2, 3), test_mask = ipv4(255, 255, 255, 0);
 inline constexpr MacAddress test_station = {0x02, 0, 0, 0, 0, 0x03};
 
+// For programs that have only the kernel yet, as benchmarks and fuzzers: starts the platform, once.
+void startPlatform();
+
 class WirePort final : public EndObject, public kernel::PciDevice {
 public:
     ethernet::Jack jack{*this};
