@@ -133,10 +133,16 @@ netstack::Verdict judge(pbuf* buffer, netif* input) {
                                                                    : judgeIpv6(buffer, input);
 }
 
-// The stack gets a copy: a connection that nobody reads would else keep the driver's clusters.
+// The stack gets a copy: a connection that nobody reads would else keep the driver's clusters. Behind it lie a few zeros, since
+// lwIP looks at the next header or option of an IPv6 packet before it knows that there is one.
 pbuf* copyForStack(const Packet* packet, int length) {
-    pbuf* buffer = pbuf_alloc(PBUF_RAW, uint16_t(length), PBUF_RAM);
-    if (buffer) packetCopyOut(packet, 0, buffer->payload, length);
+    constexpr int zeros = 8;
+    pbuf* buffer = pbuf_alloc(PBUF_RAW, uint16_t(length + zeros), PBUF_RAM);
+    if (!buffer) return nullptr;
+    auto* bytes = static_cast<uint8_t*>(buffer->payload);
+    packetCopyOut(packet, 0, bytes, length);
+    std::memset(bytes + length, 0, zeros);
+    pbuf_realloc(buffer, uint16_t(length));
     return buffer;
 }
 
@@ -206,7 +212,7 @@ bool receiveIpv6(void* argument, int, Packet* packet, const LinkHeader& header) 
     NetworkLock lock;
     m_adj(packet, header.data_offset);
     const int length = packetLength(packet);
-    const bool refused = length < ipv6_header || length > 0xFFFF ||
+    const bool refused = length < ipv6_header || length > ethernet_mtu ||
                          (ztFirewallEnabled && firewallHooks().ipv6In && !firewallHooks().ipv6In(packet));
     pbuf* buffer = refused ? nullptr : copyForStack(packet, length);
     m_freem(packet);

@@ -263,6 +263,7 @@ TEST_F(SocketTest, DatagramsStayWholeAndSayWhenTheyWereCut) {
 TEST_F(SocketTest, ZeroCopyChainsComeInAndGoOut) {
     connectBoth();
     const std::string text = "print data in several segments";
+    setsockopt(client, tcp_option::level, tcp_option::no_delay, 1);
     for (char letter : text)
         send(client, &letter, 1, 0);
     int length = 12;
