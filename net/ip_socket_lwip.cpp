@@ -40,10 +40,8 @@ int store(int value, void* to, int* length) {
 
 } // namespace
 
-int ipSocketsInit() {
-    if (sockLibAdd(makeIpSocket, family_ipv4, family_ipv4) < 0) return family_ipv4;
-    if (sockLibAdd(makeIpSocket, family_ipv6, family_ipv6) < 0) return family_ipv6;
-    return 0;
+SocketMaker ipSockLibInit() {
+    return makeIpSocket;
 }
 
 uint16_t randomPort() {

@@ -1,8 +1,9 @@
 #pragma once
 
+#include "net/socket_core.h"
+
 namespace vireo {
 
-// Registers the families of IPv4 and IPv6. 0, or the family that was refused. Start-up only.
-int ipSocketsInit();
+SocketMaker ipSockLibInit(); // the back end of IPv4 and IPv6
 
 } // namespace vireo

@@ -23,7 +23,8 @@ void PortTask::stop() {
 }
 
 void PortTask::queue(Work work) {
-    if (work == open_port || work == close_port) wanted_ &= ~uint32_t{open_port | close_port}; // the last one counts
+    if (work == open_port || work == close_port)
+        wanted_ &= ~uint32_t{open_port | close_port}; // the last one counts
     wanted_ |= work;
     if (wake_) semGive(wake_);
 }

@@ -3,6 +3,7 @@
 #include "net/boot_record.h"
 #include "net/ip_sockets.h"
 #include "net/mux.h"
+#include "net/names.h"
 #include "net/network_lock.h"
 #include "net/network_task.h"
 #include "net/socket_core.h"
@@ -17,21 +18,18 @@ int installedDriverIndex = 0;
 
 namespace {
 
-void startSockets() {
+void startSockets(NetworkKind kind) {
     if (sockLibInit() < 0) printf("usrNetBsdSocket: no driver is left for sockets\n");
-    switch (ipSocketsInit()) {
-    case family_ipv4:
+    if (sockLibAdd(ipSockLibInit(), family_ipv4, family_ipv4) < 0) {
         printf("usrNetBsdSocket: failed sockLibAdd for AF_INET\n");
-        break;
-    case family_ipv6:
+    } else if (kind == NetworkKind::full && sockLibAdd(ipSockLibInit(), family_ipv6, family_ipv6) < 0) {
         printf("usrNetBsdSocket: failed sockLibAdd for AF_INET6\n");
-        break;
     }
 }
 
 } // namespace
 
-int usrNetInit() {
+int usrNetInit(NetworkKind kind) {
     usrBootLineParse(nullptr);
     splSemInit();
     printf("Attaching interface lo0... ");
@@ -39,7 +37,9 @@ int usrNetInit() {
     printf("done\n");
     if (netTaskStart() < 0) printf("usrNetGtfInit: netTaskSemId not initialized\n");
     if (eventTaskStart() < 0) printf("usrNetGtfInit: no task for the stack's events\n");
-    startSockets();
+    startSockets(kind);
+    hostTblInit();
+    hostTblSetup(sysBootParams.host_name, any_ipv4, sysBootParams.target_name, any_ipv4);
     muxLibInit();
     return 0;
 }

@@ -9,8 +9,12 @@ namespace vireo {
 extern int g_endLoad;            // 1 when the board has the UMAC controller
 extern int installedDriverIndex; // row of the driver table that is being loaded
 
-int usrNetInit();        // component 4: always 0
-int usrFacilitiesInit(); // component 6: always 0
+enum class NetworkKind {
+    full,
+    lite // IPv4 only, and no sockets beside it
+};
+int usrNetInit(NetworkKind kind = NetworkKind::full);        // component 4: always 0
+int usrFacilitiesInit(NetworkKind kind = NetworkKind::full); // component 6: always 0
 
 // Maintenance: sets the address of an interface by hand.
 int setAllIpParms(int unused, const char* address, const char* mask);

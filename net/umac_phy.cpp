@@ -84,7 +84,8 @@ constexpr uint32_t jumper_gigabit = 0x20; // speed 2, which only a negotiation c
 void enableAutoNeg(UmacDriver& driver) {
     const bool negotiates = driver.jumpers & jumper_negotiate, wants_gigabit = driver.jumpers & jumper_gigabit;
     constexpr uint16_t both = pause_symmetric | pause_asymmetric;
-    constexpr uint16_t pauses[] = {0, pause_symmetric, both, pause_asymmetric, pause_symmetric}; // by FlowControl
+    constexpr uint16_t pauses[] = {0, pause_symmetric, both, pause_asymmetric,
+                                   pause_symmetric}; // by FlowControl
     uint16_t offer = 1;
     if (negotiates) offer |= ability_10_100;
     if (negotiates || wants_gigabit) offer |= pauses[driver.flow_control];
