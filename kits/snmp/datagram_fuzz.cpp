@@ -11,7 +11,7 @@ namespace {
 
 // Recorded messages of version 3 are in time for ever.
 struct Agent : toy::SecureAgent {
-    uint32_t secondsSinceStart() override { return 5; }
+    uint64_t millisecondsSinceStart() override { return 5000; }
 };
 
 } // namespace

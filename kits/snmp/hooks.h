@@ -23,7 +23,8 @@ public:
     virtual void* snmpdMemoryAlloc(size_t size) = 0;
     virtual void snmpdMemoryFree(void* block) = 0; // null is allowed
 
-    virtual uint32_t secondsSinceStart() = 0;
+    virtual uint64_t millisecondsSinceStart() = 0;
+    uint32_t secondsSinceStart() { return static_cast<uint32_t>(millisecondsSinceStart() / 1000); }
     virtual void randomBytes(uint8_t* bytes, size_t count) = 0;
     virtual void snmpdLog(LogLevel, const char* /*text*/) {}
 

@@ -103,7 +103,8 @@ bool Request::nextIn(const Leaf& leaf, Binding& binding) {
     }
 }
 
-// Repetitions go on until the reply is full: what is left out is the manager's to ask for again.
+// Repetitions go on until the reply is full, or the manager would give up waiting: some objects ask the printer. What is
+// left out is the manager's to ask for again.
 void Request::getBulk() {
     auto clamp = [](int32_t asked, size_t most) {
         return std::min(static_cast<size_t>(std::max(asked, 0)), most);
@@ -116,8 +117,12 @@ void Request::getBulk() {
     bool ended = false;
     if (!settleRow(packet.bindings, repeated, &ended)) return;
     ended = repeated == end;
-    while (repetitions-- > 0 && !ended)
+    constexpr uint64_t longest_work = 500; // milliseconds
+    uint64_t start = hooks.millisecondsSinceStart();
+    while (repetitions-- > 0 && !ended) {
         if (!settleRow(repeated, end, &ended)) return;
+        if (hooks.millisecondsSinceStart() - start > longest_work) return;
+    }
 }
 
 // `ended` tells whether all of them have reached the end of what there is.

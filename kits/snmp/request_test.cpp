@@ -86,6 +86,14 @@ TEST(SnmpRequest, GetBulkRepeatsUntilTheReplyIsFull) {
     EXPECT_FALSE(ask(toy, version_1, pdu_get_bulk, {{".30"}}, 0, 10).came);
 }
 
+// Some objects take as long as the printer does: the manager must not give up meanwhile.
+TEST(SnmpRequest, GetBulkEndsInTime) {
+    struct Slow : toy::Agent {
+        uint64_t millisecondsSinceStart() override { return milliseconds_ahead += 200; }
+    } toy;
+    EXPECT_EQ(ask(toy, version_2c, pdu_get_bulk, {{".30"}}, 0, 100).all(), ".30.1.0=i1 .30.2.0=i2 .30.3.0=i3");
+}
+
 TEST(SnmpRequest, AReplyThatIsTooLargeIsSaidToBe) {
     toy::Agent toy;
     toy.texts[toy::text] = std::string(250, 'x');

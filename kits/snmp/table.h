@@ -135,6 +135,10 @@ public:
             if (place.status == row_destroy) place = Row();
         }
     }
+    void clear() {
+        Guard guard(hooks_);
+        std::ranges::fill(rows_, Row());
+    }
     size_t count() const {
         Guard guard(hooks_);
         return rows - static_cast<size_t>(std::ranges::count(rows_, uint8_t{row_free}, &Row::status));

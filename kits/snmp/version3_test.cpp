@@ -172,9 +172,9 @@ TEST(SnmpVersion3, ReportsWhatItCannotServe) {
     }
 
     EXPECT_EQ(readMessage(toy.ask(late)).all(), ".1.0=i1");
-    toy.seconds_ahead = 149;
+    toy.milliseconds_ahead = 149000;
     EXPECT_EQ(readMessage(toy.ask(late)).all(), ".1.0=i1");
-    toy.seconds_ahead = 152;
+    toy.milliseconds_ahead = 152000;
     EXPECT_EQ(readMessage(toy.ask(late)).all(), usm + "2.0=c1") << "a message that was recorded earlier";
     EXPECT_TRUE(toy.ask(Question{.type = pdu_trap}.encode(toy)).empty()) << "nobody wants a report for a trap";
 }
@@ -360,7 +360,7 @@ TEST_F(SnmpNotify, GoesToTargetsThatMaySeeIt) {
 TEST_F(SnmpNotify, AnInformWaitsForItsReceiverButNotForEver) {
     EXPECT_EQ(notify("inform"), 0);
     for (int second = 0; second < 20; second++) {
-        toy.seconds_ahead++;
+        toy.milliseconds_ahead += 1000;
         toy.version3.secondPassed();
     }
     EXPECT_EQ(sent.size(), 4u) << "one question, and three repetitions";
@@ -376,7 +376,7 @@ TEST_F(SnmpNotify, AnInformIsSecuredWithTheKeysOfItsReceiver) {
     toy::SecureAgent receiver;
     const uint8_t id[] = {0x80, 0, 0, 1, 4, 'r', 'e', 'c', 'v'};
     receiver.version3.setEngineId(id, 77);
-    receiver.seconds_ahead = 5000;
+    receiver.milliseconds_ahead = 5000000;
     UserRow user;
     ASSERT_TRUE(receiver.version3.tables.users.first(&user));
     while (!(user.name == Name("des")))

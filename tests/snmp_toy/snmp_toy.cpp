@@ -102,7 +102,7 @@ public:
                               trap_oid[] = {1, 3, 6, 1, 6, 3, 1, 1, 4, 1, 0};
         const uint8_t community[] = {'t', 'r', 'a', 'p'};
         int32_t kind = packet->bindings[0].value.integer;
-        uint32_t now = toy_.secondsSinceStart() * 100;
+        uint32_t now = static_cast<uint32_t>(toy_.millisecondsSinceStart() / 10);
         BindingList list(toy_.engine);
         if (kind != v1_trap) {
             list.add(up_time, now, tag_timeticks);

@@ -18,6 +18,10 @@ Agent& agent(Packet* packet) {
     return static_cast<Agent&>(packet->engine->hooks);
 }
 
+uint32_t hundredths(Agent& toy) {
+    return static_cast<uint32_t>(toy.millisecondsSinceStart() / 10);
+}
+
 void answerText(Packet* packet, Binding* binding, const std::string& text) {
     uint8_t* block = static_cast<uint8_t*>(packet->engine->hooks.snmpdMemoryAlloc(text.size()));
     if (!block) return getproc_error(packet, binding, gen_err);
@@ -47,7 +51,7 @@ void valueGet(uint32_t object, int, const uint32_t*, Packet* packet, Binding* bi
     case gauge:
         return getproc_got_uint32(packet, binding, 5, tag_gauge32);
     case ticks:
-        return getproc_got_uint32(packet, binding, 100 * toy.secondsSinceStart(), tag_timeticks);
+        return getproc_got_uint32(packet, binding, hundredths(toy), tag_timeticks);
     case identifier: {
         static constexpr uint32_t arcs[] = {1, 3, 6, 1, 4, 1, 32473, 4294967295};
         lock.unlock();
@@ -194,8 +198,7 @@ void systemGet(uint32_t object, int, const uint32_t*, Packet* packet, Binding* b
     Agent& toy = agent(packet);
     if (object == sysDescr) return answerText(packet, binding, "A toy agent");
     if (object == sysObjectID) return getproc_got_object_id(packet, binding, std::size(id), id);
-    if (object == sysUpTime)
-        return getproc_got_uint32(packet, binding, 100 * toy.secondsSinceStart(), tag_timeticks);
+    if (object == sysUpTime) return getproc_got_uint32(packet, binding, hundredths(toy), tag_timeticks);
     if (object == sysServices) return getproc_got_int32(packet, binding, 72);
     std::unique_lock lock(toy.mutex);
     std::string value = toy.texts[1000 + object];
@@ -305,10 +308,11 @@ void Agent::snmpdMemoryFree(void* block) {
     free(block);
 }
 
-uint32_t Agent::secondsSinceStart() {
+uint64_t Agent::millisecondsSinceStart() {
     using namespace std::chrono;
     static const auto start = steady_clock::now();
-    return seconds_ahead + static_cast<uint32_t>(duration_cast<seconds>(steady_clock::now() - start).count());
+    auto passed = duration_cast<milliseconds>(steady_clock::now() - start).count();
+    return milliseconds_ahead + static_cast<uint64_t>(passed);
 }
 
 void Agent::randomBytes(uint8_t* bytes, size_t count) {

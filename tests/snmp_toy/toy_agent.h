@@ -31,8 +31,8 @@ public:
     std::mutex mutex;
     std::map<uint32_t, int32_t> numbers;
     std::map<uint32_t, std::string> texts;
-    std::atomic<int32_t> post_set_status = 0; // what the last phase of a SET answers
-    std::atomic<uint32_t> seconds_ahead = 0;  // moves the agent's clock
+    std::atomic<int32_t> post_set_status = 0;     // what the last phase of a SET answers
+    std::atomic<uint64_t> milliseconds_ahead = 0; // moves the agent's clock
 
     // What the tests watch.
     std::atomic<int> blocks = 0;            // of memory in use
@@ -46,7 +46,7 @@ public:
 
     void* snmpdMemoryAlloc(size_t size) override;
     void snmpdMemoryFree(void* block) override;
-    uint32_t secondsSinceStart() override;
+    uint64_t millisecondsSinceStart() override;
     void randomBytes(uint8_t* bytes, size_t count) override;
     void snmpdLog(snmp::LogLevel level, const char* text) override;
     void lock() override { engine_lock_.lock(); }
