@@ -5,7 +5,7 @@
 // program that makes none does not link it.
 //
 // Any number of tasks may use one engine at once, and a routine may block for as long as it needs: no lock is held
-// while a routine or hook runs.
+// while a routine or hook runs. tests/snmp_toy is a small agent around it.
 
 #include "kits/snmp/counters.h"
 #include "kits/snmp/packet.h"

@@ -5,6 +5,7 @@
 #include "kits/snmp/oid.h"
 
 #include <algorithm>
+#include <cstdio>
 
 namespace snmp {
 
@@ -63,8 +64,8 @@ void Request::nextOne(Binding& binding) {
     const Leaf* leaf = engine.tree.firstAfter(binding.name);
     for (; leaf; leaf = leaf->successor) {
         // A whole object outside the view costs no routine: some of them ask the printer.
-        bool hidden = !all_visible && !viewMeets(engine.views, read_view.get(), leaf->name);
-        if (hidden || !(leaf->access & access_read)) continue;
+        bool meets = all_visible || viewMeets(engine.views, read_view.get(), leaf->name);
+        if (!meets || !(leaf->access & access_read) || !maskAdmits(leaf->view_mask)) continue;
         if (nextIn(*leaf, binding)) return;
     }
     binding.value.tag = tag_end_of_mib_view;
@@ -89,7 +90,9 @@ bool Request::nextIn(const Leaf& leaf, Binding& binding) {
         }
         // A routine that does not move on would keep the manager walking in a circle.
         if (!binding.has_next || compare(binding.name, before) <= 0) {
-            hooks.snmpdLog(LogLevel::error, leaf.text);
+            char line[96];
+            snprintf(line, sizeof line, "The next routine of %s does not move on", leaf.text);
+            hooks.snmpdLog(LogLevel::error, line);
             getproc_error(&packet, &binding, gen_err);
             return true;
         }
@@ -115,22 +118,26 @@ void Request::getBulk() {
 
     Binding *repeated = packet.bindings + single, *end = packet.bindings + packet.binding_count;
     bool ended = false;
-    if (!settleRow(packet.bindings, repeated, &ended)) return;
+    if (!settleRow(packet.bindings, repeated, false, &ended)) return;
     ended = repeated == end;
     constexpr uint64_t longest_work = 500; // milliseconds
     uint64_t start = hooks.millisecondsSinceStart();
-    while (repetitions-- > 0 && !ended) {
-        if (!settleRow(repeated, end, &ended)) return;
+    for (size_t row = 0; row < repetitions && !ended; row++) {
+        if (!settleRow(repeated, end, row > 0, &ended)) return;
         if (hooks.millisecondsSinceStart() - start > longest_work) return;
     }
 }
 
-// `ended` tells whether all of them have reached the end of what there is.
-bool Request::settleRow(Binding* first, Binding* end, bool* ended) {
+// `ended` tells whether all of them have reached the end of what there is. After the first repetition a failure only ends
+// the reply: what came before is worth having, and the manager meets the failure as the first of its next request.
+bool Request::settleRow(Binding* first, Binding* end, bool repetition, bool* ended) {
     *ended = true;
     for (Binding* binding = first; binding != end; binding++) {
         nextOne(*binding);
-        if (binding->status != no_error) return fail(binding->status, binding), false;
+        if (binding->status != no_error) {
+            if (!repetition) fail(binding->status, binding);
+            return false;
+        }
         *ended = *ended && binding->value.tag == tag_end_of_mib_view;
         bool fits = append(*binding);
         releaseValue(hooks, binding->value);

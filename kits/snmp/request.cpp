@@ -200,10 +200,13 @@ void Request::locate(Binding& binding) {
     binding.instance = binding.name.subspan(binding.leaf->name.size());
 }
 
+// Version 3 has no numbered views.
+bool Request::maskAdmits(uint32_t mask) const {
+    return packet.version == version_3 || mask >> (community_view - 1) & 1;
+}
+
 bool Request::inView(const Leaf& leaf, Oid name, bool to_write) const {
-    constexpr uint32_t community_bit = 1u << (community_view - 1);
-    if (packet.version != version_3 && !((to_write ? leaf.write_mask : leaf.view_mask) & community_bit))
-        return false;
+    if (!maskAdmits(to_write ? leaf.write_mask : leaf.view_mask)) return false;
     return all_visible || viewShows(engine.views, (to_write ? write_view : read_view).get(), name);
 }
 

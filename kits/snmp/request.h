@@ -50,7 +50,7 @@ private:
     bool nextIn(const Leaf& leaf, Binding& binding); // false: nothing further in this object
     bool unanswered(const Binding& binding) const;
     bool settle(Binding& binding); // takes the value into the reply; false when that failed the request
-    bool settleRow(Binding* first, Binding* end, bool* ended);
+    bool settleRow(Binding* first, Binding* end, bool repetition, bool* ended);
 
     // writing.cpp
     void set();
@@ -59,6 +59,7 @@ private:
     bool undoAll();
 
     void locate(Binding& binding);
+    bool maskAdmits(uint32_t mask) const;
     bool inView(const Leaf& leaf, Oid name, bool to_write) const;
     void fail(int32_t status, const Binding* at);
     void echo(); // the reply carries the bindings of the request as they came

@@ -86,6 +86,15 @@ TEST(SnmpRequest, GetBulkRepeatsUntilTheReplyIsFull) {
     EXPECT_FALSE(ask(toy, version_1, pdu_get_bulk, {{".30"}}, 0, 10).came);
 }
 
+TEST(SnmpRequest, GetBulkKeepsWhatCameBeforeAFailure) {
+    toy::Agent toy;
+    toy.numbers[toy::get_fails] = gen_err;
+    EXPECT_EQ(ask(toy, version_2c, pdu_get_bulk, {{".12.0"}}, 0, 10).all(), ".13.0=i0");
+    Reply reply = ask(toy, version_2c, pdu_get_bulk, {{".13.0"}}, 0, 10);
+    EXPECT_EQ(reply.status, gen_err);
+    EXPECT_EQ(reply.index, 1);
+}
+
 // Some objects take as long as the printer does: the manager must not give up meanwhile.
 TEST(SnmpRequest, GetBulkEndsInTime) {
     struct Slow : toy::Agent {
