@@ -2,6 +2,8 @@
 
 // The TCP/IP stack as a whole: its start, and the moments when it works by itself.
 
+#include <cstdint>
+
 namespace vireo {
 
 void stackStart(); // once, with the network lock made
@@ -11,5 +13,7 @@ int stackRun();
 
 // Calls a routine again and again, with the network lock held. For ever.
 void stackEvery(int milliseconds, void (*routine)());
+
+bool stackListens(uint16_t port, bool is_udp); // whether somebody on the card takes connections or datagrams there
 
 } // namespace vireo

@@ -7,7 +7,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "lwip/priv/tcp_priv.h"
 #include "lwip/timeouts.h"
+#include "lwip/udp.h"
 
 namespace vireo {
 namespace {
@@ -184,6 +186,16 @@ ip_addr_t ipv6OfBytes(const uint8_t* address, uint32_t scope) {
         ip6_addr_set_zone(inner, uint8_t(scope));
     }
     return result;
+}
+
+bool stackListens(uint16_t port, bool is_udp) {
+    const auto isThere = [=](const auto* pcb) {
+        while (pcb && pcb->local_port != port)
+            pcb = pcb->next;
+        return pcb != nullptr;
+    };
+    NetworkLock lock;
+    return is_udp ? isThere(udp_pcbs) : isThere(tcp_listen_pcbs.listen_pcbs);
 }
 
 } // namespace vireo

@@ -8,6 +8,7 @@
 #include "datastore/nm.h"
 #include "datastore/persistence.h"
 #include "datastore/system_manager.h"
+#include "net/address_text.h"
 #include "net/capture.h"
 #include "net/ip_control.h"
 #include "net/ipconfig/dhcp_method.h"
@@ -15,6 +16,7 @@
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/manager.h"
 #include "net/ipconfig/parameters.h"
+#include "net/stack.h"
 #include "net/stack_start.h"
 #include "platform/alarm.h"
 #include "platform/board_port.h"
@@ -68,7 +70,11 @@ void waitIPConfig() {
 // What has to wait for an address.
 void ztStartJr() {
     waitIPConfig();
-    kernel::startIsOver();
+    uint32_t address = 0;
+    dmGetIpAddr(key_ip_address, &address);
+    char text[ipv4_text_size];
+    inet_ntoa_b(address, text);
+    kernel::startIsOver({text, stackListens});
 }
 
 void createCaptureDevices() {

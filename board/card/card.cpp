@@ -52,28 +52,46 @@ void sayWhereThingsAre() {
     std::fflush(stdout);
 }
 
-// One line for each service; its ports lie next to each other.
-void sayWhereServicesAre() {
-    for (auto first = forwards.begin(); first != forwards.end();) {
-        const auto next = std::find_if(first, forwards.end(), [&](const ethernet::Forward& forward) {
-            return forward.service != first->service || forward.is_taken != first->is_taken;
-        });
-        std::printf("  %-16s127.0.0.1:%d", first->service, first->host_port);
-        if (next - first > 1) std::printf(" to %d", std::prev(next)->host_port);
-        std::printf("%s%s\n", first->is_udp ? "/udp" : "",
-                    first->is_taken ? " is taken by another program" : "");
-        first = next;
-    }
+void sayWhereServiceIs(const ethernet::Forward& first, const ethernet::Forward& last) {
+    std::printf("  %-16s127.0.0.1:%d", first.service, first.host_port);
+    if (&first != &last) std::printf(" to %d", last.host_port);
+    std::printf("%s%s\n", first.is_udp ? "/udp" : "", first.is_taken ? " is taken by another program" : "");
     std::fflush(stdout);
+}
+
+// Says where each service is as soon as it answers. They start one after the other; what is not there after a
+// while is switched off.
+void introduceServices(const kernel::Reachable& card) {
+    constexpr int patience = 20 * kernel::ticks_per_second, step = kernel::ticks_per_second / 4;
+    std::vector<ethernet::Forward> waiting = forwards; // those of one service lie together
+    for (int waited = 0; waited < patience && !waiting.empty(); waited += step) {
+        for (auto first = waiting.begin(); first != waiting.end();) {
+            const auto next = std::find_if(first, waiting.end(), [&](const ethernet::Forward& forward) {
+                return forward.service != first->service || forward.is_taken != first->is_taken;
+            });
+            if (card.listens(first->device_port, first->is_udp)) {
+                sayWhereServiceIs(*first, *std::prev(next));
+                first = waiting.erase(first, next);
+            } else {
+                first = next;
+            }
+        }
+        kernel::sleep(step);
+    }
 }
 
 // While the card starts, its clock jumps from one wait to the next. Nobody at the other end of a real network
 // does.
 void watchTheStart(void*) {
     constexpr int longest_start = 300 * kernel::ticks_per_second;
-    const bool reachable = kernel::waitForStart(longest_start);
+    const kernel::Reachable* card = kernel::waitForStart(longest_start);
     kernel::setClock(kernel::Clock::real, options.speed);
-    if (reachable) sayWhereServicesAre();
+    if (!card) return;
+    if (forwards.empty())
+        std::printf("  %-16s%s\n", "address", card->address.c_str());
+    else
+        introduceServices(*card);
+    std::fflush(stdout);
 }
 
 // The debugger begins in the image's own shell.

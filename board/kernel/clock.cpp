@@ -58,15 +58,17 @@ void leapTo(uint64_t nanoseconds) {
 }
 
 static Semaphore start_over;
+static Reachable reachable;
 
-void startIsOver() {
+void startIsOver(Reachable how) {
+    reachable = std::move(how);
     if (start_over.count() == 0) start_over.signal();
 }
 
-bool waitForStart(int ticks) {
-    const bool over = start_over.wait(ticks) == Semaphore::Result::taken;
-    if (over) start_over.signal(); // for whoever asks next
-    return over;
+const Reachable* waitForStart(int ticks) {
+    if (start_over.wait(ticks) != Semaphore::Result::taken) return nullptr;
+    start_over.signal(); // for whoever asks next
+    return &reachable;
 }
 
 void holdClock() {

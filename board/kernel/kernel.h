@@ -57,9 +57,14 @@ uint64_t nanoseconds(); // the same clock, finer (any)
 void holdClock();    // (any)
 void releaseClock(); // (any)
 
-// The image says that it can be reached. Until then the clock may jump, so that fixed waits at start-up cost nobody anything.
-void startIsOver();
-bool waitForStart(int ticks); // false when the time ran out
+// The image says that it can be reached, and how. Until then the clock may jump, so that fixed waits at start-up cost
+// nobody anything.
+struct Reachable {
+    std::string address;
+    bool (*listens)(uint16_t port, bool is_udp) = nullptr;
+};
+void startIsOver(Reachable how);
+const Reachable* waitForStart(int ticks); // null when the time ran out
 
 // ---------------------------------------------------------------------------------------------------- threads
 
