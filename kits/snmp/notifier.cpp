@@ -11,6 +11,7 @@ namespace {
 constexpr size_t most_waiting = 13;
 constexpr uint32_t remembered = 3600; // seconds without use
 constexpr size_t shortest_engine_id = 5;
+constexpr uint32_t most_answers = 4; // it takes two, and two more when the receiver has been replaced
 constexpr size_t trap_oid_place = 1; // among the bindings, after sysUpTime.0
 
 } // namespace
@@ -32,7 +33,8 @@ struct Notifier::Inform {
     int32_t request_id = 0;
     int32_t question = 0; // the message that asked the receiver
     bool asked_name = false;
-    uint32_t asked = 0, questions = 0;
+    uint32_t asked = 0, questions = 0; // without an answer
+    uint32_t answers = 0;
 };
 
 Notifier::Notifier(Version3& version3)
@@ -101,7 +103,7 @@ void Notifier::sendTo(const TargetAddressRow& target, const TargetParametersRow&
                       Bytes context, const BindingList& list, NotifyRoutines routines) {
     if (parameters.message_model == version_3 && type == pdu_inform) {
         void* block = hooks_.snmpdMemoryAlloc(sizeof(Inform));
-        if (!block) return;
+        if (!block) return hooks_.snmpdLog(LogLevel::error, "No inform: no memory");
         Inform* inform = new (block) Inform(target, parameters, context, list, routines);
         inform->request_id = next_id_++;
         return inform->list.complete() ? advance(inform) : giveUp(inform, "no memory");
@@ -264,6 +266,8 @@ void Notifier::receiveAnswer(Request& request, SecureMessage& message) {
 }
 
 void Notifier::learn(SecureMessage& message, Inform* inform) {
+    if (++inform->answers > most_answers) return giveUp(inform, "its answers lead nowhere");
+    inform->questions = 0;
     RemoteEngine remote;
     bool known = findAt(inform->target, &remote);
     if (known && inform->asked_name) return advance(inform); // another inform was quicker
@@ -276,9 +280,13 @@ void Notifier::learn(SecureMessage& message, Inform* inform) {
         keep(remote);
         return advance(inform);
     }
+    if (!(remote.id == message.engine_id)) { // another device has that address now
+        forget(remote.id.get());
+        return advance(inform);
+    }
     SecurityState state;
-    bool trusted = message.level >= auth_no_priv && remote.id == message.engine_id &&
-                   remoteState(message.engine_id, message.user, &state) && version3_.authentic(state, message);
+    bool trusted = message.level >= auth_no_priv && remoteState(message.engine_id, message.user, &state) &&
+                   version3_.authentic(state, message);
     if (!trusted) return giveUp(inform, "it does not know the user, or has another key");
     remote.synchronized = true;
     remote.boots = static_cast<uint32_t>(message.boots);

@@ -399,6 +399,23 @@ TEST_F(SnmpNotify, AnInformIsSecuredWithTheKeysOfItsReceiver) {
     EXPECT_EQ(notify("inform"), 0);
     ASSERT_EQ(sent.size(), 4u) << "the receiver is known now";
 
+    // Another device takes the address: it is asked for everything again.
+    const uint8_t other_id[] = {0x80, 0, 0, 1, 4, 'n', 'e', 'x', 't'};
+    receiver.version3.tables.users.remove(user.index());
+    receiver.version3.setEngineId(other_id, 1);
+    user.engine_id.set(other_id);
+    ASSERT_TRUE(receiver.version3.setPassPhrases(&user, bytes("des-secret"), bytes("des-private")));
+    ASSERT_TRUE(receiver.version3.tables.users.install(user));
+    EXPECT_TRUE(toy.ask(receiver.ask(sent[3].message)).empty()); // "unknown engine"
+    sent.clear();
+    EXPECT_EQ(notify("inform"), 0);
+    for (size_t question = 0; question < 2; question++) {
+        ASSERT_EQ(sent.size(), question + 1);
+        EXPECT_TRUE(toy.ask(receiver.ask(sent[question].message)).empty());
+    }
+    ASSERT_EQ(sent.size(), 3u);
+    EXPECT_EQ(readMessage(receiver.ask(sent[2].message)).all(), "1.3.6.1.6.3.11.2.1.3.0=c2");
+
     toy.version3.tables.users.findActive([](const UserRow& row) { return row.name == Name("des"); }, &user);
     user.auth_master = {}; // as after a restart, when only the keys for this engine were stored
     toy.version3.tables.users.install(user);
