@@ -29,7 +29,7 @@ static_assert((verdict_shift == 13) && tcp_failed >> verdict_shift == tcp_sum_fa
               udp_failed >> verdict_shift == udp_sum_failed && ip_failed >> verdict_shift == ip_sum_failed);
 
 void rtlHandleRecvInt(void* device);
-void rtlHandleTxInt(void* device);
+void rtlHandleTxInt(RtlDriver& driver);
 
 void queueJob(RtlDriver& driver, std::atomic<bool>& is_pending, void (*routine)(void*)) {
     if (!is_pending.exchange(true) && netJobAdd(routine, &driver) != 0) is_pending = false;
@@ -63,7 +63,7 @@ void rtlInt(intptr_t device) {
         if (status & link_changed) driver.task.queue(PortTask::check_link);
         if (status & receive_overflow) countOverflow(driver);
         if (status & transmit_error) ++driver.statistics.out_errors, ++driver.mib.out_errors;
-        if (status & (transmit_error | transmitted)) queueJob(driver, driver.transmit_pending, rtlHandleTxInt);
+        if (status & (transmit_error | transmitted)) rtlHandleTxInt(driver);
         if (status & (receive_overflow | receive_error | received))
             queueJob(driver, driver.receive_pending, rtlHandleRecvInt);
     }
@@ -260,14 +260,18 @@ int rtlSend(EndObject* device, Packet* packet) {
 
 namespace {
 
-void rtlHandleTxInt(void* device) {
+void tellSenders(void* device) {
     auto& driver = *static_cast<RtlDriver*>(device);
     driver.transmit_pending = false;
-    if (!driver.is_started) return;
-    reclaimSent(driver);
-    if (!driver.transmit_blocked) return;
+    if (!driver.is_started || !driver.transmit_blocked) return;
     driver.transmit_blocked = false;
     muxTxRestart(&driver);
+}
+
+// Short enough for the interrupt handler: a job for each frame would have the network task run for each.
+void rtlHandleTxInt(RtlDriver& driver) {
+    reclaimSent(driver);
+    if (driver.transmit_blocked) queueJob(driver, driver.transmit_pending, tellSenders);
 }
 
 } // namespace

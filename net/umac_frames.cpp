@@ -25,7 +25,7 @@ constexpr int check_sequence_size = 4, shortest_received = 64;
 constexpr uint16_t ether_type_ip = 0x0800, ether_type_eapol = 0x888E;
 
 void umacHandleRecvInt(void* device);
-void umacScrubTxRing(void* device);
+void umacScrubTxRing(UmacDriver& driver);
 
 void queueJob(UmacDriver& driver, std::atomic<bool>& is_pending, void (*routine)(void*), const char* name) {
     if (is_pending.exchange(true) || netJobAdd(routine, &driver) == 0) return;
@@ -46,7 +46,7 @@ void umacIsr(intptr_t device) {
     if (driver.is_started) {
         const uint32_t causes = driver.read(interrupts);
         driver.write(interrupts, causes);
-        if (causes & sent) queueJob(driver, driver.transmit_pending, umacScrubTxRing, "umacScrubTxRing");
+        if (causes & sent) umacScrubTxRing(driver);
         if (causes & (received | receive_stalled))
             queueJob(driver, driver.receive_pending, umacHandleRecvInt, "umacHandleRecvInt");
         if (linkStatusVal & link_interrupt_on) {
@@ -280,14 +280,18 @@ int umacSend(EndObject* device, Packet* packet) {
 
 namespace {
 
-void umacScrubTxRing(void* device) {
+void tellSenders(void* device) {
     auto& driver = *static_cast<UmacDriver*>(device);
     driver.transmit_pending = false;
-    if (!driver.is_started) return;
-    umacReclaimSent(driver);
-    if (!driver.transmit_blocked || driver.is_stopped_for_restart) return;
+    if (!driver.is_started || driver.is_stopped_for_restart || !driver.transmit_blocked) return;
     driver.transmit_blocked = false;
     muxTxRestart(&driver);
+}
+
+// Short enough for the interrupt handler: a job for each frame would have the network task run for each.
+void umacScrubTxRing(UmacDriver& driver) {
+    umacReclaimSent(driver);
+    if (driver.transmit_blocked) queueJob(driver, driver.transmit_pending, tellSenders, "umacScrubTxRing");
 }
 
 } // namespace

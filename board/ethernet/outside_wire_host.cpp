@@ -26,6 +26,7 @@ void OutsideWire::start() {
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);
     thread_ = std::thread([this] { work(); });
+    pthread_setname_np(thread_.native_handle(), "ethernet wire");
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
 }
 

@@ -179,8 +179,7 @@ private:
     }
 
     static ssize_t takeFrame(const void* frame, size_t length, void* wire) {
-        if (length <= largest_frame)
-            self(wire).deliverPatiently({static_cast<const uint8_t*>(frame), length});
+        if (length <= largest_frame) self(wire).deliverPatiently({static_cast<const uint8_t*>(frame), length});
         return static_cast<ssize_t>(length);
     }
     static void* newTimer(SlirpTimerCb fire, void* argument, void* wire) {

@@ -76,7 +76,8 @@ void holdClock() {
 }
 
 void releaseClock() {
-    if (doorbell.clock_holders.fetch_sub(1) == 1) doorbell.ring();
+    if (doorbell.clock_holders.fetch_sub(1) == 1 && clockJumps())
+        doorbell.ring(); // only then somebody waits for it
 }
 
 } // namespace kernel
