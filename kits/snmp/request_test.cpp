@@ -363,6 +363,72 @@ TEST(SnmpRequest, ManyTasksAskAtOnce) {
     EXPECT_EQ(toy.texts[toy::text], "hello");
 }
 
+// What a routine must not do costs its own request, and nothing else.
+struct Faulty {
+    static void standsStill(uint32_t, int, const uint32_t*, Packet* packet, Binding* binding) {
+        const uint32_t same = 1;
+        nextproc_next_instance(packet, binding, 1, &same);
+    }
+    static void goesTooFar(uint32_t, int, const uint32_t*, Packet* packet, Binding* binding) {
+        const uint32_t many[longest_oid] = {};
+        nextproc_next_instance(packet, binding, longest_oid, many);
+    }
+    static void saysNothing(uint32_t, int, const uint32_t*, Packet*, Binding*) {}
+    static void answersTwice(uint32_t, int, const uint32_t*, Packet* packet, Binding* binding) {
+        for (int i = 0; i < 2; i++)
+            getproc_got_string(packet, binding, 1, new_block(packet), tag_octets);
+        getproc_got_int32(packet, binding, 2);
+    }
+    static void answersTooMuch(uint32_t, int, const uint32_t*, Packet* packet, Binding* binding) {
+        const uint32_t many[longest_oid + 1] = {1, 3};
+        getproc_got_object_id(packet, binding, std::size(many), many);
+    }
+    static uint8_t* new_block(Packet* packet) {
+        return new (packet->engine->hooks.snmpdMemoryAlloc(1)) uint8_t('x');
+    }
+};
+
+TEST(SnmpRequest, SurvivesFaultyRoutines) {
+    static constexpr Routines still{.get = Faulty::saysNothing, .next = Faulty::standsStill},
+        far{.get = Faulty::answersTwice, .next = Faulty::goesTooFar},
+        silent{.get = Faulty::answersTooMuch, .next = Faulty::saysNothing};
+    static constexpr Object objects[] = {{"1", "still", access_read, tag_integer, &still},
+                                         {"2", "far", access_read, tag_integer, &far},
+                                         {"3", "silent", access_read, tag_integer, &silent}};
+    static constexpr Mib mib{TOY_ENTERPRISE ".50", objects};
+    toy::Agent toy;
+    Tree tree(toy);
+    const Mib* mibs[] = {&mib};
+    ASSERT_TRUE(tree.build(mibs));
+    toy.engine.tree.mib_root_node = tree.mib_root_node;
+    int blocks = toy.blocks;
+    for (const char* name : {".50.1.1", ".50.2", ".50.3"})
+        EXPECT_EQ(ask(toy, version_2c, pdu_get_next, {{name}}).status, gen_err) << name;
+    EXPECT_EQ(ask(toy, version_2c, pdu_get, {{".50.1.1"}}).status, gen_err);
+    EXPECT_EQ(ask(toy, version_2c, pdu_get, {{".50.2.1"}}).all(), ".50.2.1=i2");
+    EXPECT_EQ(ask(toy, version_2c, pdu_get, {{".50.3.1"}}).status, gen_err);
+    EXPECT_EQ(toy.blocks, blocks);
+    EXPECT_EQ(toy.log.size(), 2u);
+}
+
+TEST(SnmpEngine, StartsItsTasks) {
+    struct Starting : toy::Agent {
+        std::vector<std::string> events;
+        bool startTask(const char* name, int priority, int stack, void (*entry)(Engine*),
+                       Engine* engine) override {
+            events.push_back(name + (" " + std::to_string(priority)) + " " + std::to_string(stack));
+            if (priority == 69) entry(engine);
+            return true;
+        }
+        void snmpIoMain() override { events.push_back("receives"); }
+        void snmpIoClose() override { events.push_back("closes"); }
+    } toy;
+    toy.engine.snmpdInit(0, 0, 0, 0);
+    toy.engine.snmpdShutdown();
+    EXPECT_EQ(toy.events,
+              (std::vector<std::string>{"tSnmpd 69 5000", "receives", "tSnmpTmr 200 4096", "closes"}));
+}
+
 TEST(SnmpTree, RefusesTablesAtFault) {
     static constexpr Object twice[] = {{"1.2", "a", access_read, tag_integer, nullptr},
                                        {"1.2", "b", access_read, tag_integer, nullptr}};

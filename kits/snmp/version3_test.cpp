@@ -179,6 +179,20 @@ TEST(SnmpVersion3, ReportsWhatItCannotServe) {
     EXPECT_TRUE(toy.ask(Question{.type = pdu_trap}.encode(toy)).empty()) << "nobody wants a report for a trap";
 }
 
+TEST(SnmpVersion3, AnswersNoMoreThanTheManagerTakes) {
+    toy::SecureAgent toy;
+    std::vector<Asked> many(50, Asked{".2.0"});
+    std::vector<uint8_t> message = Question{.user = "guest", .level = no_auth, .asked = many}.encode(toy);
+    EXPECT_EQ(readMessage(toy.ask(message)).status, no_error);
+    const uint8_t largest[] = {tag_integer, 2, largest_message >> 8, 0};
+    auto place = std::search(message.begin(), message.end(), std::begin(largest), std::end(largest));
+    ASSERT_NE(place, message.end());
+    place[2] = 2; // 512 bytes
+    EXPECT_EQ(readMessage(toy.ask(message)).status, too_big);
+    place[2] = 1; // nobody may take so little
+    EXPECT_TRUE(toy.ask(message).empty());
+}
+
 TEST(SnmpVersion3, NoTwoMessagesAreEncryptedAlike) {
     for (const char* user : {"des", "aes"}) {
         toy::SecureAgent toy;
