@@ -14,6 +14,7 @@
 #include "kits/http/server.h"
 
 #include <array>
+#include <concepts>
 
 namespace http {
 
@@ -125,12 +126,10 @@ inline constexpr const char* fragment_shown = "1";
 inline const char* fragmentText(const char* text) {
     return text;
 }
-const char* fragmentText(long number); // valid until the next call
-inline const char* fragmentText(int number) {
-    return fragmentText(static_cast<long>(number));
-}
-inline const char* fragmentText(unsigned number) {
-    return fragmentText(static_cast<long>(number));
+const char* numberText(int64_t number); // valid until the next call
+template<std::integral Number>
+const char* fragmentText(Number number) {
+    return numberText(static_cast<int64_t>(number));
 }
 
 } // namespace http

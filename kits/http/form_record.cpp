@@ -88,12 +88,13 @@ FormRecord::Place FormRecord::find(std::string_view name) const {
     return {};
 }
 
-// A choice comes as the name of its option, or as the option's number.
+// A choice comes as the name of its option, or as the option's number. The page may show it in several places.
 int32_t FormRecord::optionNumber(const FormField& choice, const char* value) const {
-    auto index = static_cast<uint32_t>(&choice - form.fields);
     int32_t number = parseInt(value).value_or(0);
-    for (uint32_t i = index + 1; i < form.count && form.fields[i].type == FieldType::option; ++i) {
+    for (uint32_t i = 0; i < form.count; ++i) {
+        if (form.fields[i].type != FieldType::option) continue;
         auto& option = *static_cast<const OptionDescription*>(form.fields[i].descriptor);
+        if (std::strcmp(form.fields[option.choice].name, choice.name) != 0) continue;
         if (option.number == number || std::strcmp(archive.options[option.number - 1], value) == 0)
             return option.number;
     }

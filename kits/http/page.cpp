@@ -276,10 +276,10 @@ private:
 
 } // namespace
 
-const char* fragmentText(long number) {
-    static char text[24];
-    std::snprintf(text, sizeof text, "%ld", number);
-    return text;
+const char* numberText(int64_t number) {
+    static std::string text;
+    text = std::to_string(number);
+    return text.c_str();
 }
 
 std::string renderPage(EwsContext& context, const Document& document, std::string& headers) {

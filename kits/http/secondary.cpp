@@ -56,10 +56,7 @@ void flush(EwsContext& context, Secondary& server) {
         size_t length = context.to_server.size();
         int taken = kit().hooks.ewaSecondaryData(
             server.application, &context, reinterpret_cast<const uint8_t*>(context.to_server.data()), length);
-        if (taken < 0) {
-            server.open = false;
-            return;
-        }
+        if (taken < 0) return closeSecondary(server);
         server.full = static_cast<size_t>(taken) < length;
         context.to_server.erase(0, static_cast<size_t>(taken));
     }

@@ -42,7 +42,7 @@ struct UploadedFile {
     const char* type;  // content type, empty when not given
 };
 
-// What the kit asks of the program. Those from ewaDocumentFault on may be null.
+// What the kit asks of the program. Those from ewaAuthCheckBasic on may be null.
 struct Hooks {
     // Sends a chain, which from now on belongs to the program. 0: sent or queued; 2: the connection is broken.
     int (*ewaNetHTTPSend)(EwaNetHandle* connection, EwaNetBuffer* chain);

@@ -79,12 +79,12 @@ Hooks memoryHooks() {
             [](void*, EwsContext*, const uint8_t* data, size_t length) {
                 size_t taken = std::min(length, printer.takes);
                 printer.received.append(reinterpret_cast<const char*>(data), taken);
-                return printer.open ? static_cast<int>(taken) : -1;
+                return printer.broken ? -1 : static_cast<int>(taken);
             },
         .ewaSecondaryClose =
             [](void*) {
                 ++printer.times_closed;
-                printer.open = false;
+                printer.open = printer.broken = false;
             },
         .ewaSecondaryFlowControl = [](void*) { printer.stopped = true; },
         .ewaSecondaryUnFlowControl = [](void*) { printer.stopped = false; },
@@ -94,8 +94,10 @@ Hooks memoryHooks() {
 const char* printerHook(EwsContext* context, const char* path) {
     if (!std::string_view(path).starts_with("/printer/")) return nullptr;
     if (!printer.reachable) return ewsContextSendError(context, ews_http_status_503), path;
-    if (!std::exchange(printer.open, true)) ++printer.times_opened;
-    ewsSecondaryOpened(printer.handle);
+    if (!std::exchange(printer.open, true)) {
+        ++printer.times_opened;
+        ewsSecondaryOpened(printer.handle);
+    }
     ewsSecondaryRedirect(context, printer.handle);
     return path + 8;
 }

@@ -30,6 +30,7 @@ namespace demo {
 struct MemoryPrinter {
     int handle = 0; // the kit's
     bool reachable = true, open = false, stopped = false;
+    bool broken = false;                    // sending fails until the connection is opened anew
     int times_opened = 0, times_closed = 0; // closed by the kit
     size_t takes = SIZE_MAX;                // bytes of a request at a time
     std::string received;

@@ -109,6 +109,11 @@ TEST_F(Forwarding, ALostConnectionIsTriedOnceMoreIfThatDoesNoHarm) {
     EXPECT_EQ(statusOf(client.take()), 502);
     EXPECT_EQ(printer.times_opened, opened) << "it may have been carried out";
 
+    printer.broken = true;
+    client.send(request("/2"));
+    printer.answer("HTTP/1.1 200 OK\r\nContent-Length: 0\r\n\r\n");
+    EXPECT_EQ(statusOf(client.take()), 200);
+
     client.send(request("/3"));
     printer.answer("HTTP/1.1 200 OK\r\nContent-Length: 100\r\n\r\nhalf");
     printer.close();

@@ -59,6 +59,7 @@ struct Field {
     bool numbers = false;            // of a list
     std::string size, maximum;       // of a text
     int rows = -1;                   // index of the rows that it belongs to
+    bool shown_again = false;        // a field of this name came before it
 };
 
 struct Rows {

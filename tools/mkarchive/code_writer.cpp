@@ -60,7 +60,7 @@ std::string optionNames(const Archive& archive, const Field& field) {
 std::string members(const Archive& archive, const Form& form, int rows, const std::string& indent) {
     std::string values, status;
     for (const Field& field : form.fields) {
-        if (field.rows != rows) continue;
+        if (field.rows != rows || field.shown_again) continue;
         values += indent + memberType(field) + field.name + ";" + optionNames(archive, field) + "\n";
         status += (status.empty() ? "uint8_t " : ", ") + field.name;
     }

@@ -295,10 +295,22 @@ private:
             if (other.name == name) throw Error(place, "the form has rows \"" + name + "\" already");
     }
 
+    // The branches of an {{if}} may each show the field in their way; it is one member of the struct.
+    bool isShownAgain(FieldType type, const std::string& name) {
+        bool in_branch = std::any_of(blocks.begin(), blocks.end(), [](const Block& block) {
+            return block.type == Block::condition || block.type == Block::otherwise;
+        });
+        const auto& fields = currentForm().fields;
+        return in_branch && std::any_of(fields.begin(), fields.end(), [&](const Field& field) {
+                   return field.name == name && field.type == type && field.rows == rows;
+               });
+    }
+
     int addField(FieldType type, const std::string& name) {
-        claimName(name);
         Field field{.type = type, .name = name};
         field.rows = rows;
+        field.shown_again = isShownAgain(type, name);
+        if (!field.shown_again) claimName(name);
         currentForm().fields.push_back(std::move(field));
         return static_cast<int>(currentForm().fields.size() - 1);
     }
