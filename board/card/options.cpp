@@ -10,7 +10,7 @@ const char* const help_text = R"(Options:
   --wire user        the card's ports appear on 127.0.0.1; needs no rights (this is the default)
   --wire tap:NAME    a network interface of this host
   --wire unix:PATH   a socket that passes Ethernet frames
-  --card rtl|umac    the network controller (rtl)
+  --card umac|rtl    the network controller: gigabit, or 10/100 Mbit/s (umac)
   --clock real|xN    N times as fast as the real time (real)
   --console          the card's console in this terminal; else it goes to DIR/console.log
   --help

@@ -10,7 +10,7 @@ struct Options {
     std::string state = "state";     // flash, NVRAM and record
     std::string printed = "printed"; // one file for each job
     std::string wire = "user";       // user, tap:NAME or unix:PATH
-    enum class Controller { rtl, umac } controller = Controller::rtl;
+    enum class Controller { rtl, umac } controller = Controller::umac;
     double speed = 1; // of the clock
     bool console = false;
     bool help = false;

@@ -4,8 +4,10 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <chrono>
+#include <filesystem>
 #include <list>
 #include <slirp/libslirp.h>
+#include <sys/socket.h>
 
 namespace ethernet {
 
@@ -84,6 +86,7 @@ public:
                 forwards_.push_back({service.name, service.is_udp, port, host_port});
                 forwards_.back().is_taken = !add(forwards_.back());
             }
+        letClientsQueue();
         return forwards_;
     }
 
@@ -102,6 +105,28 @@ private:
             if (forward.is_taken) continue;
             slirp_remove_hostfwd(slirp_, forward.is_udp, address("127.0.0.1"), forward.host_port);
             add(forward);
+        }
+        letClientsQueue();
+    }
+
+    // libslirp has one client wait at a time: a second one that comes at the same moment would try again after a second. Its
+    // listening sockets take more when they are told to listen once more.
+    void letClientsQueue() const {
+        for (const auto& entry : std::filesystem::directory_iterator("/proc/self/fd")) {
+            const int descriptor = std::atoi(entry.path().filename().c_str());
+            int listens = 0;
+            socklen_t size = sizeof listens;
+            sockaddr_in here{};
+            socklen_t length = sizeof here;
+            if (getsockopt(descriptor, SOL_SOCKET, SO_ACCEPTCONN, &listens, &size) != 0 || !listens) continue;
+            if (getsockname(descriptor, reinterpret_cast<sockaddr*>(&here), &length) != 0 ||
+                here.sin_family != AF_INET)
+                continue;
+            const bool is_forward =
+                std::any_of(forwards_.begin(), forwards_.end(), [&](const Forward& forward) {
+                    return !forward.is_taken && !forward.is_udp && htons(forward.host_port) == here.sin_port;
+                });
+            if (is_forward) listen(descriptor, SOMAXCONN);
         }
     }
 
