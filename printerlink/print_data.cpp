@@ -39,8 +39,13 @@ void StreamChannel::takeReadRequest(BpPacket* packet) {
 
 void StreamChannel::sendPrintData() {
     while (!read_requests_.empty() && !print_data_.empty()) {
+        if (!mayGoOn()) return;
+        if (beginsWithItsEnd()) {
+            confirmFront();
+            continue;
+        }
+        announced_ = true;
         Irp* irp = print_data_.front();
-        if (!mayGoOn(*irp)) return;
         const JobEvent* job = find(irp->job);
         Header& request = read_requests_.front()->header;
         copyPrintData(*irp, request);
@@ -61,25 +66,25 @@ void StreamChannel::sendPrintData() {
 }
 
 // The channel rests between a job's end and the printer's word that it has finished.
-bool StreamChannel::mayGoOn(const Irp& irp) {
-    if (!link_.protocol.waits_for_end) return true;
-    if (waits_for_end_) {
-        if (link_.protocol.level == 0) taskDelay(sysClkRateGet()); // the oldest printers need the time
-        return false;
-    }
-    if (std::exchange(announced_, true) || !isEnd(irp) || !link_.protocol.phantom_end ||
-        number_ >= first_mapped_channel)
-        return true;
+bool StreamChannel::mayGoOn() const {
+    if (!link_.protocol.waits_for_end || !waits_for_end_) return true;
+    if (link_.protocol.level == 0) taskDelay(sysClkRateGet()); // the oldest printers need the time
+    return false;
+}
 
-    // A job that begins with its end never gets to the printer.
-    announced_ = false;
+// Some printers must not see a job without data: the card confirms it in their place.
+bool StreamChannel::beginsWithItsEnd() const {
+    return link_.protocol.phantom_end && number_ < first_mapped_channel && !announced_ &&
+           isEnd(*print_data_.front());
+}
+
+void StreamChannel::confirmFront() {
     Irp* end = print_data_.pop();
     Header header;
     header.channel = number_;
     header.job = end->job;
     link_.transport.sendPhantomSyncEojAck(header);
     complete(end);
-    return !print_data_.empty() && mayGoOn(*print_data_.front());
 }
 
 void StreamChannel::copyPrintData(Irp& irp, Header& request) {

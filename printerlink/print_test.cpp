@@ -1,6 +1,7 @@
 // Whole jobs, from a task to the printer's files.
 
 #include "printerlink/job_stream.h"
+#include "printerlink/pml_access.h"
 #include "printerlink/test_printer.h"
 
 #include <malloc.h>
@@ -209,10 +210,15 @@ TEST_F(Printing, WorksAtEveryProtocolLevel) {
         printer_->command(std::string("identify ") + level);
         taskDelay(ticks_a_second);
         ASSERT_TRUE(becomes([] { return dmGetUint32D(key_link_state, 0) == link_ready; }));
-        for (int i = 0; i < 3; i++)
+        for (int i = 0; i < 3; i++) {
+            print(""); // some levels have a way of their own with jobs without data
             print("page");
+        }
         jobs += 3;
         EXPECT_TRUE(finished(jobs)) << state();
+        constexpr uint32_t serial[] = {1, 1, 3, 3};
+        char text[20];
+        EXPECT_EQ(pmlAccessGet(serial, std::size(serial), pml_text, text, sizeof text, 15'000'000), 12);
     }
 }
 

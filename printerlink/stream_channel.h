@@ -75,7 +75,9 @@ private:
 
     // Print data
     void sendPrintData();
-    bool mayGoOn(const Irp& irp);
+    bool mayGoOn() const;
+    bool beginsWithItsEnd() const;
+    void confirmFront();
     bool mayStart() const;
     void releaseStarts();
     void copyPrintData(Irp& irp, Header& request);
