@@ -253,7 +253,18 @@ bool EwsContext::mayEnter(const char* realm) {
                                          given ? given->password.c_str() : nullptr) == 1;
 }
 
+// Browsers name the site whose page posts a form; other clients do not.
+bool EwsContext::comesFromOurPages() const {
+    const char* origin = head.value("Origin");
+    const char* host = head.value("Host");
+    if (!origin || trusted_origin) return true;
+    std::string_view site = origin;
+    site.remove_prefix(std::min(site.find("://"), site.size()));
+    return host && site.size() > 3 && sameText(site.substr(3), host);
+}
+
 void EwsContext::startForm(const Document& target) {
+    if (!comesFromOurPages()) return fail(403);
     const char* header = head.value("Content-Type");
     std::string_view type = header ? header : urlencoded_type;
     record = std::make_unique<FormRecord>(target.binding(), *target.archive);

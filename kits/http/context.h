@@ -117,7 +117,7 @@ struct EwsContext {
     Answer answer;
 
     bool dropped = false, suspended = false, may_suspend = false, resuming = false;
-    bool authenticated = false, keep_alive = false;
+    bool authenticated = false, trusted_origin = false, keep_alive = false;
     int repetition = 0, iteration = 0;
 
     int secondary = 0; // the server that has the request, or 0
@@ -135,6 +135,7 @@ private:
     void takeOver(const char* url);
     void serveDocument(bool chosen);
     bool mayEnter(const char* realm);
+    bool comesFromOurPages() const;
     void startForm(const Document& target);
     bool readBody();
     bool submit();

@@ -98,6 +98,10 @@ void ewsContextSetAbort(EwsContext* context) {
     context->connection.ready = true;
 }
 
+void ewsContextTrustOrigin(EwsContext* context) {
+    context->trusted_origin = true;
+}
+
 // -------------------------------------------------------------------------------------------------- registering
 
 int ewsUrlHookRegisterPosition(UrlHook hook, int position) {

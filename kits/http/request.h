@@ -62,6 +62,10 @@ int ewsContextIsAuthenticated(const EwsContext* context);
 // Drops the request without an answer and closes the connection. Can be called in every callback.
 void ewsContextSetAbort(EwsContext* context);
 
+// Browsers send the password along when another site's page posts to one of our forms, so such posts get "403
+// Forbidden". A URL hook that knows the sender (a management server that shows our pages) lets them through.
+void ewsContextTrustOrigin(EwsContext* context);
+
 // ------------------------------------------------------------------------------------------------ URL hooks
 
 // Returns null to leave the request to the next hook and at last to the archives, or the path of the document

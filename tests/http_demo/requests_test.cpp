@@ -187,6 +187,21 @@ TEST_F(Requests, RealmsAreProtectedUnlessSwitchedOff) {
     EXPECT_EQ(ewsAuthRealmEnable("Nobody"), -1);
 }
 
+TEST_F(Requests, OtherSitesCannotPostForms) {
+    auto postFrom = [](const std::string& origin) {
+        return statusOf(post("/settings.html/config", "Apply=1", login + "Origin: " + origin + "\r\n"));
+    };
+    EXPECT_EQ(postFrom("http://card"), 200);
+    EXPECT_EQ(postFrom("https://CARD"), 200);
+    for (const char* site :
+         {"http://evil.example", "http://card.evil.example", "http://card:8080", "null", "card", ""})
+        EXPECT_EQ(postFrom(site), 403) << site;
+    ewsUrlHookRegisterPosition(
+        [](EwsContext* context, const char*) -> const char* { return ewsContextTrustOrigin(context), nullptr; },
+        1);
+    EXPECT_EQ(postFrom("http://fleet.example"), 200);
+}
+
 TEST_F(Requests, ARefusedBodyIsReadOverUpToALimit) {
     Client client;
     client.send("POST /nowhere HTTP/1.1\r\nHost: a\r\nContent-Length: 6000\r\n\r\n" + std::string(6000, 'x') +
