@@ -77,10 +77,14 @@ long numberAfter(const char* text) {
 }
 
 void lookUpAddress(const char* text) {
-    const auto address = static_cast<uintptr_t>(std::strtoull(text, nullptr, 16));
+    auto address = static_cast<uintptr_t>(std::strtoull(text, nullptr, 16));
+    constexpr uintptr_t lower_half = 0xFFFFFFFF; // that is all the tables of tasks have room for
+    if (address <= lower_half) address |= reinterpret_cast<uintptr_t>(&dbg_console) & ~lower_half;
     char name[symbol_text_size];
     printf("addr is %zx\n", address);
     address_to_symbol_print(address, name, true);
+    printf("<%s>\n",
+           kernel::symbolAt(reinterpret_cast<const void*>(address)).c_str()); // also what is not in the table
 }
 
 void suspendTask(const char* text) {

@@ -13,8 +13,8 @@ namespace vireo {
 
 namespace {
 
-constexpr uint32_t report_out_of_range = 0x1A2000A4;
-constexpr int last_answerable = 499; // wait handles and their kin refuse higher ones
+constexpr uint32_t report_out_of_range = 0x1A2000A4, report_many_open = 0x1A2000A5;
+constexpr int first_unwaitable = 500; // wait handles refuse descriptors from here on
 
 struct OpenFile {
     bool used = false;
@@ -118,7 +118,10 @@ int attachDescriptor(VxwDevice* device, VxwDeviceContext* context, const char* n
     free->device = device;
     free->context = context;
     std::snprintf(free->name, sizeof free->name, "%s", name);
-    return static_cast<int>(free - pCtxMgr.begin());
+    const int descriptor = static_cast<int>(free - pCtxMgr.begin());
+    if (descriptor == first_unwaitable)
+        reportError(report_many_open, "500 descriptors are open: wait handles take no more");
+    return descriptor;
 }
 
 VxwDeviceContext* VxwDriver::mapFd(int descriptor) {

@@ -132,6 +132,17 @@ TEST(Select, ADeletedTaskIsNotInTheWayOfOthers) {
     pipeDevDelete("/pipe/shared", true);
 }
 
+TEST(Select, ReturnsWhenAnotherTaskClosesTheDescriptor) {
+    pipeDevCreate("/pipe/closed", 1, 10);
+    const int descriptor = open("/pipe/closed", open_read_write);
+    taskSpawn("closer", 250, 0, 0, [=] { close(descriptor); });
+    fd_set read = setOf({descriptor});
+    EXPECT_EQ(select(descriptor + 1, &read, nullptr, nullptr, nullptr), 1);
+    EXPECT_EQ(readAll(descriptor), "-");
+    EXPECT_EQ(errno, error_bad_descriptor);
+    pipeDevDelete("/pipe/closed", true);
+}
+
 // ----------------------------------------------------------------------------------------------------- devices
 
 class Memory final : public VxwDevice {

@@ -6,7 +6,6 @@
 #include "platform/task_record.h"
 
 #include <algorithm>
-#include <cassert>
 #include <iterator>
 #include <vector>
 
@@ -102,8 +101,7 @@ int refuseGive(const Semaphore* semaphore) {
     printf("semGive: ERROR ( taskIdSelf(0x%x), tcb->tid(%d), tidself(%d), vslSemPtr(%p), result(%d))\n",
            static_cast<unsigned>(self.id), self.thread, kernel::self(), static_cast<const void*>(semaphore),
            -1);
-    errno = error_semaphore_invalid;
-    return -1;
+    return invalid();
 }
 
 } // namespace

@@ -52,8 +52,8 @@ Task& adoptThread() {
     return *this_task;
 }
 
-void taskInitTask(void* record) {
-    this_task = static_cast<Task*>(record);
+void taskInitTask(void*) {
+    this_task = &pTaskTable[kernel::self()];
     this_task->body->run();
     taskDelete(this_task->id);
 }
@@ -96,9 +96,7 @@ TaskId taskSpawnBody(const char* name, int priority, int options, int stack_size
         name = own_name;
         if (u_name > 65536) u_name = 0;
     }
-    // The thread's record is known only when the thread is there; it reads the table when it runs.
-    const auto entry = [](void*) { taskInitTask(&pTaskTable[kernel::self()]); };
-    const int thread = eztTaskSpawn(name, priority, options, entry, stack_size, nullptr);
+    const int thread = eztTaskSpawn(name, priority, options, taskInitTask, stack_size, nullptr);
     if (thread < 0) {
         printf("taskSpawn: eztTaskSpawn Failed!\n");
         return -1;

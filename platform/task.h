@@ -87,8 +87,9 @@ int taskPriorityGet(TaskId id, int* priority);
 
 // ------------------------------------------------------------------------------------------------- ending
 
-// Ends a task where it waits, without running destructors of its frames. Waits while the task is between `taskSafe`
-// and `taskUnsafe`. Returns 0, or -1 for an id that is no task; does not return when a task deletes itself.
+// Ends a task where it waits, without running destructors of its frames; only mutexes that it holds are given back. Waits
+// while the task is between `taskSafe` and `taskUnsafe`. Returns 0, or -1 for an id that is no task; does not return
+// when a task deletes itself.
 int taskDelete(TaskId id);
 [[noreturn]] void exit(int status); // ends the calling task, not the process
 int taskSafe();
