@@ -55,7 +55,7 @@ TEST_F(Printing, IsByteExactAndAnswersOnTheBackChannel) {
     EXPECT_EQ(close(job), 0);
     ASSERT_TRUE(finished(1));
     EXPECT_EQ(printedFiles(), std::vector<std::string>{"0001-tcpip.prn"});
-    EXPECT_EQ(printed("0001-tcpip.prn"), data);
+    EXPECT_TRUE(printed("0001-tcpip.prn") == data);
 }
 
 TEST_F(Printing, OfTwoTasksNeverMixes) {
@@ -130,13 +130,28 @@ TEST_F(Printing, GoesOnWhenPaperIsBack) {
     EXPECT_EQ(printed("0001-tcpip.prn"), "page");
 }
 
+TEST_F(Printing, GoesOnWhenTheFolderTakesJobsAgain) {
+    constexpr Key needs_intervention = 0x080B0009;
+    std::filesystem::rename(folder_ + "/printed", folder_ + "/moved");
+    std::ofstream(folder_ + "/printed") << "in the way";
+    print(testData(100'000)); // fits into the printer's buffers
+    EXPECT_TRUE(becomes([] { return dmGetUint32D(needs_intervention, 0) == 1; }));
+    taskDelay(10 * ticks_a_second);
+    EXPECT_EQ(printer_->finishedJobs().size(), 0u);
+    std::filesystem::remove(folder_ + "/printed");
+    std::filesystem::rename(folder_ + "/moved", folder_ + "/printed");
+    ASSERT_TRUE(finished(1));
+    EXPECT_TRUE(printed("0001-tcpip.prn") == testData(100'000));
+    EXPECT_TRUE(becomes([] { return dmGetUint32D(needs_intervention, 1) == 0; }));
+}
+
 TEST_F(Printing, TakesTheTimeOfASlowPrinter) {
     printer_->command("speed 10k");
     const uint32_t start = tickGet();
     print(testData(200'000));
     ASSERT_TRUE(finished(1));
     EXPECT_NEAR(double(tickGet() - start) / ticks_a_second, 20, 8);
-    EXPECT_EQ(printed("0001-tcpip.prn"), testData(200'000));
+    EXPECT_TRUE(printed("0001-tcpip.prn") == testData(200'000));
 }
 
 // Some services keep their channel and print one job after the other on it.
@@ -182,7 +197,7 @@ TEST_F(Printing, GoesOnWhenNobodyReadsTheAnswers) {
     for (int i = 0; i < 200; i++)
         printer_->command("trap 3.2.2");
     ASSERT_TRUE(finished(3));
-    EXPECT_EQ(printed("0003-ipp.prn"), job);
+    EXPECT_TRUE(printed("0003-ipp.prn") == job);
 }
 
 TEST_F(Printing, NeedsNoMoreMemoryWithTime) {
