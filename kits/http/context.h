@@ -73,6 +73,7 @@ struct EwsContext {
     bool readBodyInto(BodySink& taker);
     void sendContinue();
     void refuseLongBody();
+    bool mayEnter(const char* realm); // with the password that the request brings
 
     int choose(Answer chosen);                      // 0, or -1 when there is an answer already
     void fail(int status, std::string detail = {}); // answers with an error, whatever was to come
@@ -134,7 +135,6 @@ private:
     void begin();
     void takeOver(const char* url);
     void serveDocument(bool chosen);
-    bool mayEnter(const char* realm);
     bool comesFromOurPages() const;
     void startForm(const Document& target);
     bool readBody();

@@ -89,7 +89,11 @@ int ewsContextIteratorN(const EwsContext* context) {
 void ewsContextSetAuthenticated(EwsContext* context) {
     context->authenticated = true;
 }
-int ewsContextIsAuthenticated(const EwsContext* context) {
+
+int ewsContextIsAuthenticated(EwsContext* context) {
+    if (!context->authenticated && context->head.value("Authorization"))
+        for (const auto& [realm, is_protected] : kit().realms)
+            if (is_protected && context->mayEnter(realm.c_str())) break;
     return context->authenticated;
 }
 

@@ -56,8 +56,10 @@ const char* ewsContextCookieValue(EwsContext* context, const char* name);
 int ewsContextRepetition(const EwsContext* context);
 int ewsContextIteratorN(const EwsContext* context);
 
-void ewsContextSetAuthenticated(EwsContext* context); // by ewaAuthCheckBasic
-int ewsContextIsAuthenticated(const EwsContext* context);
+// ewaAuthCheckBasic marks the request when its password is right. The second call tells, also on pages that ask for
+// none: a browser that has signed in sends its password along with every request.
+void ewsContextSetAuthenticated(EwsContext* context);
+int ewsContextIsAuthenticated(EwsContext* context);
 
 // Drops the request without an answer and closes the connection. Can be called in every callback.
 void ewsContextSetAbort(EwsContext* context);

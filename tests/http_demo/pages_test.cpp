@@ -42,6 +42,14 @@ TEST_F(Pages, DirectivesAndFormsAreRendered) {
     EXPECT_EQ(bodyOf(get("/settings.html", login)), readFile(sources / "expected/settings.html"));
 }
 
+TEST_F(Pages, BlocksMayStandInEachOther) {
+    EXPECT_EQ(bodyOf(get("/numbers.txt")), "1 is odd and small\n2 is even\n3 is odd and large\n4 is even\n\n");
+}
+
+TEST_F(Pages, AnIncludedPageBringsItsForm) {
+    EXPECT_EQ(bodyOf(get("/wizard.html", login)), bodyOf(get("/settings.html", login)));
+}
+
 TEST_F(Pages, RenderedPagesSetCookiesAndAreNotStored) {
     std::string reply = get("/");
     EXPECT_NE(reply.find("Set-Cookie: Lang=en; Path=/\r\n"), reply.npos);

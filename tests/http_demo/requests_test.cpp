@@ -187,6 +187,22 @@ TEST_F(Requests, RealmsAreProtectedUnlessSwitchedOff) {
     EXPECT_EQ(ewsAuthRealmEnable("Nobody"), -1);
 }
 
+TEST_F(Requests, OpenPagesKnowWhoHasSignedIn) {
+    static int signed_in;
+    ewsUrlHookRegisterPosition(
+        [](EwsContext* context, const char*) -> const char* {
+            signed_in = ewsContextIsAuthenticated(context);
+            return nullptr;
+        },
+        1);
+    EXPECT_EQ(statusOf(get("/", login)), 200);
+    EXPECT_EQ(signed_in, 1);
+    get("/");
+    EXPECT_EQ(signed_in, 0);
+    get("/", "Authorization: Basic YWRtaW46d3Jvbmc=\r\n");
+    EXPECT_EQ(signed_in, 0);
+}
+
 TEST_F(Requests, OtherSitesCannotPostForms) {
     auto postFrom = [](const std::string& origin) {
         return statusOf(post("/settings.html/config", "Apply=1", login + "Origin: " + origin + "\r\n"));
