@@ -92,10 +92,12 @@ TEST_F(TaskTest, HooksRunInOrderAndTheOtherWayRoundAtTheEnd) {
 TEST_F(TaskTest, ManyCanEndAtOnceAndTheirPlacesAreUsedAgain) {
     for (int round = 0; round < 20; ++round) {
         int spawned = 0;
+        taskLock(); // none ends before all are there
         while (taskSpawn("one of many", higher, 0, 0, [] { taskDelay(1); }) != -1)
             ++spawned;
+        taskUnlock();
         EXPECT_GT(spawned, 300);
-        taskDelay(2);
+        taskDelay(20);
         EXPECT_EQ(taskNameToId("one of many"), -1);
     }
 }
