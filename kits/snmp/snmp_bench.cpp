@@ -73,10 +73,7 @@ BENCHMARK_CAPTURE(SnmpEngineGetSecured, sha_aes, "aes", auth_priv);
 class Server {
 public:
     virtual ~Server() {
-        if (process_ > 0) {
-            kill(process_, SIGTERM);
-            waitpid(process_, nullptr, 0);
-        }
+        stop();
         close(socket_);
     }
 
@@ -93,6 +90,12 @@ public:
     }
 
 protected:
+    void stop() {
+        if (process_ <= 0) return;
+        kill(process_, SIGTERM);
+        waitpid(process_, nullptr, 0);
+        process_ = -1;
+    }
     void start(std::vector<std::string> words, int input, int output) {
         std::vector<char*> arguments;
         for (std::string& word : words)
@@ -162,7 +165,10 @@ public:
         start({program, "-f", "-Ln", "-C", "-c", folder_ / "snmpd.conf", "-I", "-smux"}, -1, -1);
         connectTo(port);
     }
-    ~SnmpdServer() override { std::filesystem::remove_all(folder_); }
+    ~SnmpdServer() override {
+        stop(); // it writes into the folder until its end
+        std::filesystem::remove_all(folder_);
+    }
 
 private:
     static constexpr const char* program = "/usr/sbin/snmpd";
