@@ -129,12 +129,16 @@ int ewsNetHTTPReceive(EwsConnection* connection, EwaNetBuffer* chain) {
     return connection->context.suspended ? request_suspended : 0;
 }
 
-// Input that waits for a slow client's reply is the client's own doing: its idle time counts.
 int ewsNetWantsInput(const EwsConnection* connection) {
     using Phase = EwsContext::Phase;
     const EwsContext& context = connection->context;
+    // Input that waits because the client does not read its last reply is its own doing.
     bool we_are_slow = context.suspended || context.phase == Phase::body || context.phase == Phase::forwarding;
     return connection->input.empty() || !we_are_slow;
+}
+
+int ewsNetAwaitsClient(const EwsConnection* connection) {
+    return ewsNetWantsInput(connection) && !connection->context.suspended;
 }
 
 void ewsNetFlowControl(EwsConnection* connection) {

@@ -100,9 +100,12 @@ EwsConnection* ewsNetSSLStart(EwaNetHandle* connection);
 // Data has come in; the kit owns the chain from now on. 0, or 13 when the request is suspended and the data waits.
 int ewsNetHTTPReceive(EwsConnection* connection, EwaNetBuffer* chain);
 
-// 0 while data that was received still waits for a request that cannot take it: leave the socket unread, and
-// count no idle time.
+// 0 while data that was received still waits for a request that cannot take it: leave the socket unread.
 int ewsNetWantsInput(const EwsConnection* connection);
+
+// 1 when it is the client who keeps the other side waiting: only then its idle time counts. A print job whose printer
+// is out of paper must not be cut off.
+int ewsNetAwaitsClient(const EwsConnection* connection);
 
 // The client reads slowly: no more output until the next un-flow-control.
 void ewsNetFlowControl(EwsConnection* connection);

@@ -1,6 +1,6 @@
 #include "tests/http_demo/answers.h"
 
-#include "site.h"
+#include "tests/http_demo/site.h"
 
 #include <cstring>
 #include <string>

@@ -1,7 +1,7 @@
 #include "tests/http_demo/answers.h"
 
-#include "manual.h"
-#include "site.h"
+#include "tests/http_demo/manual.h"
+#include "tests/http_demo/site.h"
 
 #include <cstdio>
 #include <cstdlib>

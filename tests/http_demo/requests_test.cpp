@@ -352,12 +352,14 @@ TEST_F(HookedFiles, ASuspendedRequestWaitsWhereverItIs) {
         EXPECT_EQ(ewsNetWantsInput(client.record.kit),
                   std::string_view("put write").find(test.call) == std::string_view::npos)
             << "its body must stay in the socket";
+        EXPECT_EQ(ewsNetAwaitsClient(client.record.kit), 0);
         EXPECT_EQ(statusOf(get("/style.css")), 200) << "others go on";
         std::thread([&] { ewsResume(client.context()); }).join(); // from another task
         EXPECT_GT(wakeups, 0);
         client.send("\r\n"); // a round of the loop
         EXPECT_EQ(notes.calls, test.calls);
         EXPECT_EQ(statusOf(client.take()), 200);
+        EXPECT_EQ(ewsNetAwaitsClient(client.record.kit), 1);
     }
 }
 

@@ -222,7 +222,7 @@ void updateInterest() {
         bool wants = ewsNetWantsInput(connection->kit);
         uint32_t events = (wants ? EPOLLIN : 0u) | (connection->output ? EPOLLOUT : 0u);
         if (events != std::exchange(connection->events, events)) watch(connection->socket, events, connection);
-        if (!wants) connection->idle_since = time;
+        if (!ewsNetAwaitsClient(connection->kit)) connection->idle_since = time;
         if (time - connection->idle_since >= options.idle_seconds) ewsNetHTTPAbort(connection->kit);
     }
 }
