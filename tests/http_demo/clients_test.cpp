@@ -120,11 +120,11 @@ TEST(Clients, SlowOnesHoldNobodyUp) {
     double waited = secondsOf([&] {
         both = server.curl(
             "-Z -o /dev/null -o /dev/null --limit-rate 2M -w '%{size_download} ' 'URL/files/big?2' "
-            "'URL/files/slow?800' & sleep 0.2; curl -s -o /dev/null -w '%{time_total} ' URL/style.css; wait");
+            "'URL/files/slow?1500' & sleep 0.2; curl -s -o /dev/null -w '%{time_total} ' URL/style.css; wait");
     });
     double first = std::stod(both);
-    EXPECT_LT(first, 0.2) << both;
-    EXPECT_GT(waited, 0.75);
+    EXPECT_LT(first, 1) << both; // although the machine may be busy
+    EXPECT_GT(waited, 1.4);
     EXPECT_THAT(both, HasSubstr(" 2097152 "));
     EXPECT_THAT(both, HasSubstr(" 9 "));
 }

@@ -262,6 +262,17 @@ private:
 
     Form& currentForm() { return archive.forms[static_cast<size_t>(form)]; }
 
+    // Whether the form that begins here has a file field.
+    bool formUploads() const {
+        const std::string_view rest = std::string_view(source).substr(at);
+        for (size_t next = rest.find('<', 1); next != rest.npos; next = rest.find('<', next + 1)) {
+            std::optional<Tag> tag = parseTag(rest.substr(next));
+            if (tag && sameWord(tag->name, "/form")) return false;
+            if (tag && sameWord(tag->name, "input") && sameWord(tag->value("type"), "file")) return true;
+        }
+        return false;
+    }
+
     void startForm(const Tag& tag) {
         if (form >= 0) throw Error(place, "a form within a form");
         Form begun;
@@ -275,8 +286,7 @@ private:
             if (other.name == begun.name) throw Error(place, "form " + begun.name + " exists already");
             if (other.target == begun.target) throw Error(place, "a second form of a page needs a data-target");
         }
-        size_t end = std::min(source.find("</form", at), source.size());
-        bool uploads = source.substr(at, end - at).find("type=\"file\"") != std::string::npos;
+        const bool uploads = formUploads();
         form = static_cast<int>(archive.forms.size());
         archive.forms.push_back(std::move(begun));
         copyTag(tag, {"data-form", "data-target", "data-realm", "action", "method", "enctype"}, [&] {
