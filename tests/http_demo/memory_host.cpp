@@ -11,6 +11,7 @@ namespace demo {
 
 MemoryPrinter printer;
 int wakeups = 0;
+const char* substitute = nullptr;
 
 namespace {
 
@@ -74,6 +75,7 @@ Hooks memoryHooks() {
         .ewaResumeWakeup = [](EwsContext*) { ++wakeups; },
         .ewaTaskLock = [] { task_lock.lock(); },
         .ewaTaskUnlock = [] { task_lock.unlock(); },
+        .ewaDocumentFault = [](EwsContext*, const char*) { return substitute; },
         .ewaNetLocalHostName = [](EwsContext*) { return "card"; },
         .ewaSecondaryData =
             [](void*, EwsContext*, const uint8_t* data, size_t length) {
@@ -129,6 +131,7 @@ void startKit() {
     printer.handle = ewsSecondaryRegister(&printer);
     ewsUrlHookRegisterPosition(printerHook, 2);
     wakeups = 0;
+    substitute = nullptr;
 }
 
 size_t buffersInUse() {

@@ -41,6 +41,7 @@ struct MemoryPrinter {
 
 extern MemoryPrinter printer;
 extern int wakeups;
+extern const char* substitute; // for documents that do not exist
 
 void startKit(); // with the demo's pages
 size_t buffersInUse();

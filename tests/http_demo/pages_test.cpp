@@ -1,10 +1,12 @@
 // Pages and forms of the demo site, from their sources to what a browser gets and sends.
 
 #include "tests/http_demo/memory_host.h"
+#include "tests/http_demo/site.h"
 
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+#include <vector>
 
 using namespace demo;
 
@@ -35,6 +37,23 @@ TEST_F(Pages, DocumentsWithoutDirectivesEqualTheirSources) {
     }
     EXPECT_GT(documents, 1);
     EXPECT_EQ(bodyOf(get("/pictures/printer.svg")), readFile(sources / "site/pictures/printer.svg"));
+}
+
+TEST_F(Pages, ADamagedArchiveIsNotInstalled) {
+    std::vector<uint8_t> data(demo_archive.data, demo_archive.data + demo_archive.length);
+    http::__INTERNALARCHIVE copy = demo_archive;
+    copy.data = data.data();
+    EXPECT_TRUE(http::ewsDocumentInstallArchive(&copy));
+    --copy.length;
+    EXPECT_FALSE(http::ewsDocumentInstallArchive(&copy));
+    ++copy.length;
+    size_t tried = 0, refused = 0;
+    for (size_t at = 0; at < data.size(); at += 7, ++tried) {
+        data[at] ^= 0x80;
+        refused += !http::ewsDocumentInstallArchive(&copy);
+        data[at] ^= 0x80;
+    }
+    EXPECT_GT(refused, tried / 10); // most of it is text, in which every byte is as good as another
 }
 
 TEST_F(Pages, DirectivesAndFormsAreRendered) {

@@ -129,6 +129,13 @@ TEST_F(Requests, PathsCannotLeaveTheArchives) {
     EXPECT_EQ(statusOf(get("/engl/../style.css")), 200);
 }
 
+TEST_F(Requests, TheProgramMayOfferAnotherDocument) {
+    substitute = "/style.css";
+    EXPECT_EQ(statusOf(get("/nowhere")), 200);
+    substitute = "/neither";
+    EXPECT_EQ(statusOf(get("/nowhere")), 404);
+}
+
 TEST_F(Requests, ConnectionsLiveAsLongAsBothSidesAgree) {
     const struct {
         const char* request;
