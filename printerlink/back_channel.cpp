@@ -157,6 +157,11 @@ void StreamChannel::completeRead(Irp* irp, uint32_t status) {
     complete(irp, status);
 }
 
+bool StreamChannel::holdsAnswers() const {
+    return std::any_of(jobs_.begin(), jobs_.end(),
+                       [](const JobEvent& job) { return !job.reads.empty() && job.reads.front()->collected; });
+}
+
 void StreamChannel::writeTimer() {
     for (JobEvent& job : jobs_)
         if (!job.reads.empty() && job.reads.front()->collected) return completeRead(job.reads.pop());

@@ -46,42 +46,63 @@ void IioMgr::wake() {
 
 // ---------------------------------------------------------------------------------------------------- the task
 
-// Only rings: the work is the task's.
-void IioMgr::Timer::start(int ticks, std::function<void()> ring) {
-    if (!watchdog_) watchdog_ = wdCreate();
-    ticks_ = ticks;
-    ring_ = std::move(ring);
-    arm();
-}
-
-void IioMgr::Timer::arm() {
-    const auto run = [](intptr_t self) {
-        auto& timer = *reinterpret_cast<Timer*>(self);
-        timer.ring_();
-        timer.arm();
-    };
-    wdStart(watchdog_, ticks_, run, reinterpret_cast<intptr_t>(this));
+void IioMgr::beatHeart(intptr_t self) {
+    auto& manager = *reinterpret_cast<IioMgr*>(self);
+    manager.link_.transport.transIncrementHeartbeat();
+    wdStart(manager.heartbeat_, heartbeat_ticks, beatHeart, self);
 }
 
 void IioMgr::BpTask() {
-    heartbeat_timer_.start(heartbeat_ticks, [this] { link_.transport.transIncrementHeartbeat(); });
+    heartbeat_ = wdCreate();
+    beatHeart(reinterpret_cast<intptr_t>(this));
     link_.transport.transportInit();
     for (;;) {
-        if (semTake(wake_, heartbeat_ticks) != 0) {
+        const int patience = std::min(read_timer_.ticksLeft(), write_timer_.ticksLeft());
+        if (semTake(wake_, patience) != 0 && patience == heartbeat_ticks)
             link_.transport.transIncrementHeartbeat();
-            errno = 0;
-        }
+        errno = 0;
         servicePass();
     }
+}
+
+int IioMgr::Timer::ticksLeft() const {
+    const uint64_t now = tick64Get();
+    if (!due_) return heartbeat_ticks;
+    return due_ > now ? int(std::min<uint64_t>(due_ - now, heartbeat_ticks)) : 0;
+}
+
+bool IioMgr::Timer::rings() {
+    if (!due_ || tick64Get() < due_) return false;
+    due_ = 0;
+    return true;
+}
+
+void IioMgr::Timer::set(int ticks) {
+    if (!due_) due_ = tick64Get() + uint64_t(ticks);
 }
 
 // The lock keeps the tasks that are woken on the way from changing the channels under our feet.
 void IioMgr::servicePass() {
     TaskLock lock;
     link_.transport.serviceTransport(halt_ != Halt::asked);
+    serviceTimers();
     while (iioServiceChannels() || link_.transport.servicePhantoms()) {
     }
+    for (auto& [number, stream] : streams_) {
+        if (stream->holdsPrintData()) read_timer_.set(read_timer_ticks);
+        if (stream->holdsAnswers()) write_timer_.set(write_timer_ticks);
+    }
     if (halt_ == Halt::asked || link_.transport.restartAsked()) restart();
+}
+
+// They run only while some channel holds data that nothing else may move.
+void IioMgr::serviceTimers() {
+    if (read_timer_.rings())
+        for (auto& [number, stream] : streams_)
+            stream->readTimer();
+    if (write_timer_.rings())
+        for (auto& [number, stream] : streams_)
+            stream->writeTimer();
 }
 
 bool IioMgr::iioServiceChannels() {
@@ -91,12 +112,6 @@ bool IioMgr::iioServiceChannels() {
         channel.service();
         worked = true;
     };
-    if (std::exchange(read_timer_due_, false))
-        for (auto& [number, stream] : streams_)
-            stream->readTimer();
-    if (std::exchange(write_timer_due_, false))
-        for (auto& [number, stream] : streams_)
-            stream->writeTimer();
     for (auto& [number, stream] : streams_)
         service(*stream);
     for (auto& channel : datagrams_.all())
@@ -264,10 +279,7 @@ void IioMgr::registerChannels() {
         add("generic", channel_generic + i, 0, true);
     add("scan", channel_scan, 0, true);
 
-    if (!std::exchange(channels_registered_, true)) {
-        read_timer_.start(read_timer_ticks, [this] { read_timer_due_ = true, wake(); });
-        write_timer_.start(write_timer_ticks, [this] { write_timer_due_ = true, wake(); });
-    }
+    channels_registered_ = true;
     if (dmSetUint32(key_link_state, link_ready) < 0 ||
         dmSetUint32(key_printer_not_ready, uint32_t(status_[0])) < 0)
         logError(log_registration, "the printer's state could not be stored: 0x%x", errno);

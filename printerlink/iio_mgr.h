@@ -46,6 +46,8 @@ public:
 
 private:
     [[noreturn]] void BpTask();
+    static void beatHeart(intptr_t self);
+    void serviceTimers();
     bool iioServiceChannels(); // false: there was nothing to do
     [[noreturn]] void restart();
     void printExceptionPiece();
@@ -88,17 +90,16 @@ private:
     Registration registration_;
     Semaphore* wake_;
 
-    class Timer { // rings again and again
+    class Timer {
     public:
-        void start(int ticks, std::function<void()> ring);
+        void set(int ticks); // unless it runs already
+        bool rings();        // once
+        int ticksLeft() const;
 
     private:
-        void arm();
-        Watchdog* watchdog_ = nullptr;
-        int ticks_ = 0;
-        std::function<void()> ring_;
-    } heartbeat_timer_, read_timer_, write_timer_;
-    bool read_timer_due_ = false, write_timer_due_ = false;
+        uint64_t due_ = 0; // 0: it does not run
+    } read_timer_, write_timer_;
+    Watchdog* heartbeat_ = nullptr;
     Halt halt_ = Halt::no;
     bool channels_registered_ = false;
     uint8_t identity_[32] = {}; // as the printer gave it

@@ -107,8 +107,7 @@ void StreamChannel::copyPrintData(Irp& irp, Header& request) {
         link_.transport.write(request.address + request.length, from, length);
         request.length += length;
         irp.consumed += length;
-        active_ = true;
-        counters_.idle = 0;
+        noteData();
     }
 }
 
@@ -144,15 +143,21 @@ void StreamChannel::sendFront() {
     link_.transport.transSendPacket(read_requests_.pop());
 }
 
+void StreamChannel::noteData() {
+    const uint64_t now = tick64Get();
+    if (last_data_) counters_.longest_idle = std::max(counters_.longest_idle, uint32_t(now - last_data_));
+    last_data_ = now;
+    active_ = true;
+}
+
+bool StreamChannel::holdsPrintData() const {
+    return !read_requests_.empty() && read_requests_.front()->header.length > 0;
+}
+
 void StreamChannel::readTimer() {
     sendPrintData();
-    if (read_requests_.empty()) return;
-    constexpr uint32_t tenths_a_tick = 5;
-    counters_.idle += tenths_a_tick;
-    counters_.longest_idle = std::max(counters_.longest_idle, counters_.idle);
     const bool still_coming = std::exchange(active_, false);
-    if (read_requests_.front()->header.length == 0) return;
-    if (!still_coming || ++ticks_ >= 2) sendFront();
+    if (holdsPrintData() && (!still_coming || ++ticks_ >= 2)) sendFront();
 }
 
 int StreamChannel::returnReadRequests(int most) {

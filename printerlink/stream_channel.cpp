@@ -13,6 +13,7 @@ using namespace backplane;
 namespace {
 
 constexpr size_t most_jobs = 60;
+constexpr uint32_t ticks_a_second = 100;
 constexpr uint32_t standard_coalesce_size = 0x1FF;
 
 bool isSize(intptr_t size) {
@@ -212,7 +213,8 @@ std::string StreamChannel::describe() const {
                   "finished %u, broken off %u, longest idle %u.%u s%s\n",
                   name_.c_str(), number_, read_requests_.size(), print_data_.size(), write_requests_.size(),
                   int(jobs_.size()), counters_.opened, counters_.closed, counters_.finished,
-                  counters_.broken_off, counters_.longest_idle / 10, counters_.longest_idle % 10,
+                  counters_.broken_off, counters_.longest_idle / ticks_a_second,
+                  counters_.longest_idle % ticks_a_second / 10,
                   waits_for_end_ ? "; waits for the end of a job" : "");
     return line;
 }

@@ -59,8 +59,13 @@ public:
     void reset();
     void printerIsNew() { waits_for_end_ = false; } // it knows of no job
     bool heldByTask() const { return held_; }
-    void readTimer();  // every half second: what lies in the printer's buffers must not wait for more
-    void writeTimer(); // every tenth of a second: the same for back-channel data that is collected
+
+    // What lies in the printer's buffer does not wait longer than a second for more, and back-channel data that is
+    // collected not longer than a tenth.
+    bool holdsPrintData() const;
+    void readTimer(); // every half second
+    bool holdsAnswers() const;
+    void writeTimer(); // every tenth of a second
     int returnReadRequests(int most);
     int returnWriteRequests(int most);
 
@@ -83,6 +88,7 @@ private:
     void copyPrintData(Irp& irp, Header& request);
     bool mark(const Irp& irp, Header& request);
     void sendFront();
+    void noteData();
 
     // Back channel
     JobEvent* find(uint32_t job);
@@ -121,10 +127,11 @@ private:
     uint32_t write_size_ = WriteBuffers::size, read_size_ = WriteBuffers::size;
     bool coalescing_ = false;
     uint32_t coalesce_size_ = 0;
-    bool active_ = false; // data was copied since the last tick
+    bool active_ = false;    // data was copied since the last tick
+    uint64_t last_data_ = 0; // when
     int ticks_ = 0;
     struct Counters {
-        uint32_t opened, closed, close_requests, finished, broken_off, idle, longest_idle;
+        uint32_t opened, closed, close_requests, finished, broken_off, longest_idle;
     } counters_ = {};
 };
 

@@ -85,7 +85,9 @@ void Transport::transIncrementHeartbeat() {
 }
 
 void Transport::giveUpLink() {
+    const bool interrupts = printerWantsInterrupts();
     clearBlock();
+    if (interrupts) slot_.write(Register::status_doorbell, 1);
 }
 
 uint16_t Transport::getCardStatus() const {

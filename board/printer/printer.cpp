@@ -52,7 +52,8 @@ void Printer::run(void* self) {
     Printer& printer = *static_cast<Printer*>(self);
     for (;;) {
         const uint64_t next = printer.work(), now = kernel::nanoseconds();
-        const uint64_t wait = next == 0 ? second : next > now ? std::min(next - now, second) : 0;
+        constexpr uint64_t longest = 5 * second; // the card's heart beats as often
+        const uint64_t wait = next == 0 ? longest : next > now ? std::min(next - now, longest) : 0;
         printer.called_.wait(int((wait + tick - 1) / tick));
         while (printer.called_.wait(0) == kernel::Semaphore::Result::taken) {
         }
