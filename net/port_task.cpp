@@ -23,8 +23,10 @@ void PortTask::stop() {
 }
 
 void PortTask::queue(Work work) {
-    if (work == open_port || work == close_port)
-        wanted_ &= ~uint32_t{open_port | close_port}; // the last one counts
+    uint32_t overtaken = 0; // what waits and would be undone anyway
+    if (work & (restart | requested_restart)) overtaken = loop_back | open_port | close_port;
+    if (work & (open_port | close_port)) overtaken = open_port | close_port;
+    wanted_ &= ~overtaken;
     wanted_ |= work;
     if (wake_) semGive(wake_);
 }

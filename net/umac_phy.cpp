@@ -101,7 +101,8 @@ void enableAutoNeg(UmacDriver& driver) {
 }
 
 void manualSetting(UmacDriver& driver) {
-    uint32_t value = phyRegRead(driver, control) & ~uint32_t{negotiate | speed_1000 | speed_100 | full_duplex};
+    constexpr uint32_t settings = loopback | negotiate | speed_1000 | speed_100 | full_duplex;
+    uint32_t value = phyRegRead(driver, control) & ~settings;
     if (driver.jumpers & jumper_full_duplex) value |= full_duplex;
     if (driver.jumpers & jumper_100_megabit) value |= speed_100;
     phyRegWrite(driver, control, static_cast<uint16_t>(value));
