@@ -14,13 +14,25 @@ namespace card {
 
 // All of it lives as long as the card.
 
+static ethernet::Jack* network = nullptr;
+
+// Files in STATE/tftp are there for the card; one that is called "parameters" is announced to it with its address.
+static ethernet::UserNetwork userNetwork(const Options& options) {
+    const std::string folder = options.state + "/tftp";
+    const char* const parameters = "parameters";
+    return {.tftp_folder = folder,
+            .boot_file = ::access((folder + '/' + parameters).c_str(), R_OK) == 0 ? parameters : ""};
+}
+
 template<class Controller>
 static std::string plugController(const Options& options, std::vector<ethernet::Forward>& forwards) {
     constexpr int network_interrupt = 10;
     static Controller controller(network_interrupt);
     kernel::plugPciDevice(controller);
+    network = &controller.jack;
     std::string problem;
-    static const auto wire = ethernet::openWire(controller.jack, options.wire, {}, forwards, problem);
+    static const auto wire =
+        ethernet::openWire(controller.jack, options.wire, userNetwork(options), forwards, problem);
     return problem;
 }
 
@@ -30,8 +42,10 @@ static std::string plugIntoPrinter(const Options& options) {
     if (::access(options.printed.c_str(), W_OK | X_OK) != 0)
         return options.printed + ": " + std::strerror(errno);
     static backplane::Slot slot;
-    static printer::Printer printer(
-        slot, {.printed_folder = options.printed, .state_folder = options.state, .serve_socket = true});
+    static printer::Printer printer(slot, {.printed_folder = options.printed,
+                                           .state_folder = options.state,
+                                           .serve_socket = true,
+                                           .cable = [](bool in) { network->plug(in); }});
     backplane::plug(&slot);
     printer.start();
     return "";

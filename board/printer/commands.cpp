@@ -96,6 +96,10 @@ const std::vector<Printer::Command> Printer::commands = {
      "one request of the panel's menu: 0 its title, 12 open, 15 to 24 walk, 13 save, 14 close",
      [](Printer& p, std::string_view rest) { return p.menu(rest); }, true},
 
+    {"cable out", "", "pull the card's network cable",
+     [](Printer& p, std::string_view) { return p.plugCable(false); }},
+    {"cable in", "", "and plug it in again", [](Printer& p, std::string_view) { return p.plugCable(true); }},
+
     {"power off", "", "the printer and the card in it go dark",
      [](Printer& p, std::string_view) { return p.powerOff(); }},
     {"power on", "", "both start anew", [](Printer&, std::string_view) -> std::string { return "it is on\n"; }},
@@ -197,6 +201,12 @@ std::string Printer::listCommands() const {
         text += usage + command.help + "\n";
     }
     return text;
+}
+
+std::string Printer::plugCable(bool in) {
+    if (!options_.cable) return "? there is no network cable here\n";
+    options_.cable(in);
+    return ok;
 }
 
 std::string Printer::describe() const {

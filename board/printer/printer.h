@@ -13,6 +13,7 @@
 #include "board/printer/print_channel.h"
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -26,6 +27,8 @@ struct Options {
     uint16_t protocol_level = 0x0130;
     uint32_t printer_class = 1;
     bool serve_socket = false; // STATE/printer
+    std::function<void(bool in)>
+        cable; // what "cable in" and "cable out" do: the network cable hangs at the same machine
 };
 
 class Printer {
@@ -83,6 +86,7 @@ private:
 
     std::string set(Trouble trouble, bool present);
     std::string listCommands() const;
+    std::string plugCable(bool in);
     std::string describe() const;
     std::string listJobs() const;
     std::string listObjects(std::string_view below) const;
