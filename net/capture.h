@@ -109,7 +109,9 @@ VxwDevice* vxwCreateBootpBpfDevice(const char* name);
 VxwDevice* vxwCreateDhcpBpfDevice(const char* name);
 VxwDevice* vxwCreateArpBpfDevice(const char* name);
 VxwDevice* vxwCreateRarpDevice(const char* name); // null stands for "/dev/rarp"
-void vxwDeleteBpfDevice(VxwDevice* device);       // of any kind; null is fine
+void vxwDeleteBpfDevice(VxwDevice* device);       // null is fine
+inline constexpr auto vxwDeleteBootpBpfDevice = vxwDeleteBpfDevice, vxwDeleteDhcpBpfDevice = vxwDeleteBpfDevice,
+                      vxwDeleteArpBpfDevice = vxwDeleteBpfDevice;
 void vxwDeleteRarpDevice(VxwDevice* device);
 
 // Where the stack hands a RARP packet that came in, without its link header. Frees it.

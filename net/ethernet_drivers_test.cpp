@@ -8,11 +8,14 @@
 #include "net/mux.h"
 #include "net/port_control.h"
 #include "net/port_objects.h"
+#include "net/receive_checksum.h"
 #include "net/rtl_driver.h"
 #include "net/stack_start.h"
 #include "net/umac_driver.h"
 #include "platform/errors.h"
 #include "platform/heap.h"
+#include "tests/support/network/frames.h"
+#include "tests/support/network/wire_port.h"
 #include "tests/support/platform/board_files.h"
 
 #include <gtest/gtest.h>
@@ -20,8 +23,6 @@
 
 namespace vireo {
 namespace {
-
-using Bytes = std::vector<uint8_t>;
 
 constexpr uint16_t test_type = 0x88B5, eapol_type = 0x888E;
 constexpr int one_second = 100, long_enough = 2000;
@@ -169,6 +170,35 @@ TEST_P(EthernetDriverTest, HearsOnlyTheGroupsThatItJoined) {
     device->functions->multicastDelete(device, joined);
     fromWire(frameTo(joined));
     EXPECT_EQ(received.size(), 2u);
+}
+
+// Bytes that change after the frame came in do not matter to whoever relies on the hardware's verdict.
+TEST_P(EthernetDriverTest, TheHardwareChecksTheSumsOfUdp) {
+    const auto sum = GetParam() == Card::rtl ? in_rcvudp_cksum : in_rcv_cksum_umac;
+    static Packet* packet;
+    const auto keep = [](void*, int, Packet* received, const LinkHeader& header) {
+        m_adj(received, header.data_offset);
+        packet = received;
+        return true;
+    };
+    constexpr uint16_t type_ip = 0x0800, more_fragments = 0x2000;
+    ASSERT_TRUE(muxBind(device->name, 0, {.name = "udp", .type = type_ip, .receive = keep}));
+    const auto sumOf = [&](const Ipv4Header& header, size_t length, bool is_damaged) {
+        Bytes frame =
+            ethernetFrame(type_ip, ipv4Packet(header, udpSegment(header, {1, 2}, Bytes(length, 0xA7))),
+                          Bytes(device->address, device->address + mac_length));
+        if (is_damaged) frame.back() ^= 1;
+        fromWire(frame);
+        packet->data[packet->length - 1] ^= 0x10;
+        const uint16_t result = sum(packet, packet->length);
+        m_freem(packet);
+        return result;
+    };
+    for (const size_t length : {18, 19, 20, 21, 600, 601, 1471, 1472}) {
+        EXPECT_EQ(sumOf({.protocol = 17, .to = test_address}, length, false), 0) << length;
+        EXPECT_NE(sumOf({.protocol = 17, .to = test_address}, length, true), 0) << length;
+    }
+    EXPECT_NE(sumOf({.protocol = 17, .to = test_address, .fragment = more_fragments}, 600, false), 0);
 }
 
 TEST_P(EthernetDriverTest, FollowsTheCable) {

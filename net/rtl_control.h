@@ -29,6 +29,7 @@ struct RtlDriver final : PortControl {
 
     RtlChip chip;
     int vector = -1;
+    int64_t ninth_field = -1, tenth_field = 0; // of the init string; only kept
     ClusterPool* pool = nullptr;
     RtlRing receive_ring, transmit_ring;
     int receive_index = 0, transmit_head = 0, transmit_tail = 0;

@@ -208,7 +208,7 @@ static int rtlIoctl(EndObject* device, int request, intptr_t argument) {
     case request_100:
         return storeNumber(argument, 100);
     case request_ninth_field:
-        return storeNumber(argument, -1);
+        return storeNumber(argument, static_cast<int>(driver.ninth_field));
     case end_get_header_length:
         return storeNumber(argument, ethernet_header);
     case end_set_media:
@@ -260,10 +260,10 @@ static constexpr EndFunctions rtlFuncTable = {
 // UNIT:MEMORY_BASE:IO_BASE:PCI_OFFSET:VECTOR:LEVEL:RING_ADDRESS:RING_SIZE:NUMBER:NUMBER:DATA_OFFSET:FLAGS, where -1 stands for
 // "none". The chip is reached through its memory window, and the rings are always allocated.
 bool rtlInitParse(RtlDriver& driver, const char* init_string) {
-    int64_t memory_base, io_base, pci_offset, level, ring_address, ring_size, ninth, tenth, offset, flags;
+    int64_t memory_base, io_base, pci_offset, level, ring_address, ring_size, offset, flags;
     const int fields = std::sscanf(init_string, "%d:%li:%li:%li:%d:%li:%li:%li:%li:%li:%li:%li", &driver.unit,
                                    &memory_base, &io_base, &pci_offset, &driver.vector, &level, &ring_address,
-                                   &ring_size, &ninth, &tenth, &offset, &flags);
+                                   &ring_size, &driver.ninth_field, &driver.tenth_field, &offset, &flags);
     if (fields != 12 || (memory_base == -1 && io_base == -1) || ring_address != -1) return false;
     driver.chip = RtlChip(static_cast<uint32_t>(memory_base != -1 ? memory_base : io_base));
     return true;

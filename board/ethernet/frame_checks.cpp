@@ -63,10 +63,10 @@ Verdict judge(Frame frame) {
 
     Verdict verdict{Verdict::other_ip, onesSum(packet.first(header)) != 0xFFFF, false};
     const uint8_t protocol = packet[9];
-    if (word(packet, 6) & fragment_bits || (protocol != protocol_tcp && protocol != protocol_udp))
-        return verdict;
+    if (protocol != protocol_tcp && protocol != protocol_udp) return verdict;
     verdict.protocol = protocol == protocol_tcp ? Verdict::tcp : Verdict::udp;
-    verdict.payload_failed = payloadFails(packet, header, protocol);
+    const bool is_part = word(packet, 6) & fragment_bits;
+    verdict.payload_failed = is_part || payloadFails(packet, header, protocol);
     return verdict;
 }
 

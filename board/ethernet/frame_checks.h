@@ -20,8 +20,8 @@ inline bool isMulticast(Frame frame) {
     return frame[0] & 1;
 }
 
-// What an IPv4 frame says about itself: whether its header, TCP and UDP checksums are right. Parts of a larger packet
-// and other frames have none that could be wrong.
+// What an IPv4 frame says about itself: whether its header, TCP and UDP checksums are right. A part of a larger packet cannot
+// be judged, so it counts as failed: then somebody will look at the whole.
 struct Verdict {
     enum Protocol { not_ip, tcp, udp, other_ip } protocol = not_ip;
     bool header_failed = false, payload_failed = false;

@@ -27,8 +27,7 @@ struct Options {
     uint16_t protocol_level = 0x0130;
     uint32_t printer_class = 1;
     bool serve_socket = false; // STATE/printer
-    std::function<void(bool in)>
-        cable; // what "cable in" and "cable out" do: the network cable hangs at the same machine
+    std::function<void(bool in)> cable; // pulls the card's network cable, or plugs it in
 };
 
 class Printer {
