@@ -9,8 +9,8 @@
 #include "platform/io.h"
 
 #include <algorithm>
-#include <cassert>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 
 namespace vireo {
@@ -153,7 +153,10 @@ static int rtlStop(EndObject* device) {
 static int rtlRestart(RtlDriver& driver) {
     SemaphoreLock lock(driver.task.turn());
     rtlStop(&driver);
-    if (!rtlRestartSetup(driver) || rtlStart(&driver) != 0) return -1;
+    if (!rtlRestartSetup(driver) || rtlStart(&driver) != 0) {
+        publishLinkDown(driver);
+        return -1;
+    }
     driver.flags = flags_when_running;
     netJobAdd([](void* device) { muxTxRestart(static_cast<RtlDriver*>(device)); }, &driver);
     return 0;
@@ -264,7 +267,8 @@ bool rtlInitParse(RtlDriver& driver, const char* init_string) {
     const int fields = std::sscanf(init_string, "%d:%li:%li:%li:%d:%li:%li:%li:%li:%li:%li:%li", &driver.unit,
                                    &memory_base, &io_base, &pci_offset, &driver.vector, &level, &ring_address,
                                    &ring_size, &driver.ninth_field, &driver.tenth_field, &offset, &flags);
-    if (fields != 12 || (memory_base == -1 && io_base == -1) || ring_address != -1) return false;
+    const bool is_unit = driver.unit >= 0 && driver.unit < rtl_units;
+    if (fields != 12 || !is_unit || (memory_base == -1 && io_base == -1) || ring_address != -1) return false;
     driver.chip = RtlChip(static_cast<uint32_t>(memory_base != -1 ? memory_base : io_base));
     return true;
 }

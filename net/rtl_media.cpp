@@ -49,12 +49,12 @@ void RtlDriver::applyJumpers() {
 
 void RtlDriver::checkLink() {
     SemaphoreLock lock(task.turn());
-    rtlLinkDetect(*this, stateOfNewLink());
+    if (is_started) rtlLinkDetect(*this, stateOfNewLink());
 }
 
 void RtlDriver::authorise(bool is_open) {
     SemaphoreLock lock(task.turn());
-    rtlLinkDetect(*this, is_open ? mac_open : mac_guarded);
+    if (is_started) rtlLinkDetect(*this, is_open ? mac_open : mac_guarded);
 }
 
 void rtlLinkDetect(RtlDriver& driver, MacState when_up) {

@@ -44,6 +44,7 @@ int setFpLaaMacAddress(void*, const void* address, Key, int length, int) {
     if (!effective(remembered, wanted)) return 0; // the port keeps what it has
     PortControl& port = loadedPort();
     std::memcpy(port.address, wanted, mac_length);
+    std::memcpy(port.mib.address, wanted, mac_length);
     std::memcpy(port.station_address, wanted, mac_length);
     return 0;
 }

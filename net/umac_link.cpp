@@ -16,7 +16,7 @@ namespace {
 
 constexpr int ten_milliseconds = 1; // ticks
 
-// Also stands for the ring's last frames: nobody may wait for a PHY that sends nothing.
+// The last frames get a tenth of a second to leave. Those that a PHY without a link keeps are lost.
 void umacDisableChannels(UmacDriver& driver) {
     constexpr int most_waits = 10;
     driver.is_stopped_for_restart = true;
@@ -31,8 +31,8 @@ void umacDisableChannels(UmacDriver& driver) {
     taskDelay(ten_milliseconds);
     driver.transmit_ring.clear();
     driver.transmit_head = driver.transmit_tail = 0;
-    driver.write(transmit_ring,
-                 heapWord(driver.transmit_ring.memory.get())); // the controller starts at its beginning too
+    // The controller starts at the ring's beginning too.
+    driver.write(transmit_ring, heapWord(driver.transmit_ring.memory.get()));
 }
 
 void umacEnableChannels(UmacDriver& driver) {
