@@ -101,6 +101,7 @@ void restartIfItRan() {
 }
 
 [[maybe_unused]] void onAbort(int) {
+    ::alarm(5); // naming the calls needs memory, and it may be the heap that is broken
     say(backtrace(2));
     restartIfItRan();
     std::signal(SIGABRT, SIG_DFL);
