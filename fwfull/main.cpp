@@ -2,7 +2,9 @@
 
 #include "board/card/card.h"
 #include "platform/image.h"
+#include "startup/shutdown.h"
 
 int main(int count, char** arguments) {
-    return card::run({.name = "fwfull", .image = vireo::entry_points, .shut_down = nullptr}, count, arguments);
+    return card::run({.name = "fwfull", .image = vireo::entry_points, .shut_down = vireo::switchOff}, count,
+                     arguments);
 }

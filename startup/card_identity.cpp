@@ -76,7 +76,7 @@ std::string formatMfgDate(const ManufacturingFacts& facts) {
     return text;
 }
 
-void createVrObjects(int start_type) {
+void createVrObjects(int start_type, PartitionType partition) {
     ManufacturingFacts facts;
     mfgDateGet(facts.made);
     mfgRepairedDateGet(facts.repaired);
@@ -85,7 +85,7 @@ void createVrObjects(int start_type) {
     const Model& model = thisModel();
 
     publish(cKeyVrPartitionPtr, partition_handle);
-    publish(cKeyVrPartitionType, 4);
+    publish(cKeyVrPartitionType, partition);
     publish(cKeyVrProtocols, 0x1F);
     publish(cKeyVrCardId, this_card);
     dmKeepUint32(cKeyVrStartType, static_cast<uint32_t>(start_type));

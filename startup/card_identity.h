@@ -16,7 +16,9 @@ inline constexpr Key cKeyVrPartitionPtr = 0x0809000E, cKeyVrPartitionType = 0x08
                      cKeyVrProdName = 0x18090038;
 inline constexpr Key cKeyVrInitComplete = 0x08090031; // 1 when all services are started
 
-void createVrObjects(int start_type); // start-up only
+enum PartitionType : uint32_t { partition_reduced = 2, partition_full = 4 }; // which image runs
+
+void createVrObjects(int start_type, PartitionType partition); // start-up only
 
 // Texts from the manufacturing record. `failed`: it could not be read.
 struct ManufacturingFacts {

@@ -20,6 +20,7 @@
 #include "net/stack_start.h"
 #include "platform/alarm.h"
 #include "platform/board_port.h"
+#include "platform/image.h"
 #include "platform/nvs.h"
 #include "platform/task.h"
 #include "printerlink/hlio.h"
@@ -87,7 +88,8 @@ void createCaptureDevices() {
     vxwCreateArpBpfDevice("/bpf/arp");
 }
 
-void bringUpStorage(int start_type) {
+void bringUpStorage(const Product& product) {
+    const int start_type = sysGetStartType();
     bgPollInit();
     tmInit();
     nvsInit();
@@ -95,7 +97,7 @@ void bringUpStorage(int start_type) {
     nmInit();
     bgPollNmOpen();
     dmInit(start_type, dm_mode_full);
-    createVrObjects(start_type);
+    createVrObjects(start_type, product.network == NetworkKind::full ? partition_full : partition_reduced);
 }
 
 void bringUpPrinterLink() {
@@ -113,16 +115,16 @@ void restartInterface(const char* name, uint32_t value) {
 }
 
 void bringUpNetwork(const Product& product) {
-    if (usrNetInit() != 0) logError(report_no_stack, "no network stack");
-    if (product.finds_address_by_server) createCaptureDevices();
-    usrFacilitiesInit();
+    if (usrNetInit(product.network) != 0) logError(report_no_stack, "no network stack");
+    if (product.network == NetworkKind::full) createCaptureDevices();
+    usrFacilitiesInit(product.network);
     createVrNetCfgObjects();
     vivodizInit();
     TransactionManagerInit();
     dataObjAttrLibInit();
     tcpStat_init();
     bindIpStackToNetwork();
-    if (product.finds_address_by_server) {
+    if (product.network == NetworkKind::full) {
         bindDhcpMethod();
         bindBootpMethod();
         bindRarpMethod();
@@ -138,10 +140,10 @@ void start(std::span<const Application> applications) {
             logError(report_application, "%s did not start; the others go on", application.name);
 }
 
-} // namespace
-
-void bringUp(const Product& product) {
-    bringUpStorage(sysGetStartType());
+// Runs above all others: a task that it creates first runs when this one waits or ends.
+void ztStart() {
+    const Product& product = this_product;
+    bringUpStorage(product);
     bringUpPrinterLink();
 
     createVrPersistObjects();
@@ -155,6 +157,16 @@ void bringUp(const Product& product) {
 
     dmSetUint32(cKeyVrInitComplete, 1);
     tDmFileOps_release(); // from here on, settings are saved
+}
+
+} // namespace
+
+static constexpr Constructor constructors[] = {nullptr};
+const ConstructorList image_constructors{count_them, constructors};
+
+void ztStartup() {
+    constexpr int above_all_services = 1, stack = 0x3000;
+    taskSpawn("ztstrt", above_all_services, 0, stack, ztStart);
 }
 
 } // namespace vireo

@@ -6,6 +6,8 @@
 // What differs between the products is data: a product says which parts it has, and lists its services. To add a service,
 // add its rows to that list (fwfull/applications.cpp) and change nothing else.
 
+#include "net/stack_start.h"
+
 #include <span>
 
 namespace vireo {
@@ -20,10 +22,17 @@ struct Product {
     std::span<const Application>
         initialise; // all of these come before the first of the next: keys and registrations
     std::span<const Application> activate; // tasks
-    bool finds_address_by_server = true;   // DHCP, BOOTP and RARP, and the capture devices that they need
+    NetworkKind network =
+        NetworkKind::full; // the reduced one has IPv4 only, with an address that is set by hand
 };
 
-// Runs in the task "ztstrt", above all others: a task that it creates first runs when this one waits or ends.
-void bringUp(const Product& product);
+// For a start function that returns nothing.
+template<void (*start)()>
+int started() {
+    start();
+    return 0;
+}
+
+extern const Product this_product; // each program has one
 
 } // namespace vireo

@@ -79,4 +79,8 @@ int shutdownAll(int mode) {
     return shutdownApps() != 0 ? -1 : shutdownServices(mode);
 }
 
+void switchOff() {
+    shutdownAll(0);
+}
+
 } // namespace vireo

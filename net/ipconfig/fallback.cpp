@@ -10,8 +10,6 @@
 
 namespace vireo {
 
-static constexpr uint32_t static_default_address = ipv4(192, 0, 0, 192);
-
 void tcpDefaultIPStartSense() {
     if (dmGetUint32D(key_default_ip_sensing, 0) == 1) startTcpBpfSensingFilter();
 }

@@ -13,7 +13,8 @@ inline constexpr int fallback_by_sense = 3; // decide by what was heard, or by t
 void tcpDefaultIPStartSense();
 int tcpDefaultIPStart(int mode); // 0, or -1
 int tcpDefaultIPStop(int mode);
-void tcpDefaultStaticIPConfigure(); // 192.0.0.192
+inline constexpr uint32_t static_default_address = 192 | 192u << 24; // 192.0.0.192
+void tcpDefaultStaticIPConfigure();
 
 inline constexpr int auto_ip_after_duplicate = 1, auto_ip_as_fallback = 2;
 int tcpStartAutoIP(int source); // 0, or -1 when it runs already or the address is set by hand

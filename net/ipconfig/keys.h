@@ -120,6 +120,8 @@ inline constexpr Key key_parameter_version = 0x88011027;
 
 // --------------------------------------------------------------------- the port and the printer, owned elsewhere
 
+inline constexpr Key key_partition_type = 0x0809000F;
+inline constexpr uint32_t reduced_image = 2; // it has no methods that ask servers
 enum PortType : uint32_t { port_ethernet = 3, port_token_ring = 4, port_wlan = 12 };
 inline constexpr Key key_mac_address_record = 0x104B000C; // {u32 length, 6 bytes, 2 spare}
 inline constexpr Key key_mac_state = 0x084B0006;          // mac_up: the link is up and the port is open

@@ -93,6 +93,7 @@ private:
     void onEvent(const qvEvent_t& event);
     void onTimers();
     void startupSequence();
+    void configureReducedImage();
     void startDhcp();
     void stopDhcp();
     void startBootp();
@@ -160,9 +161,21 @@ void TcpManager::armDhcpTimer(uint32_t method) {
     }
 }
 
+// The reduced image has the address that was set, or the default one.
+void TcpManager::configureReducedImage() {
+    uint32_t address;
+    if (dmGetIpAddr(key_ip_address, &address) < 0)
+        statusWarn(key_ipv4_status, status_no_method);
+    else if (address != 0)
+        tcpConfigureStack(address, 0, 0, method_manual);
+    else
+        tcpConfigureStack(static_default_address, 0, 0, method_default_ip);
+}
+
 void TcpManager::startupSequence() {
     statusClearRange(key_ipv4_status, status_duplicate_address, status_last_ip);
     statusClearRange(key_ipv4_status, status_first_progress, status_last_progress);
+    if (word(key_partition_type) == reduced_image) return configureReducedImage();
     uint32_t method;
     if (dmGetUint32(key_method, &method) < 0) {
         statusWarn(key_ipv4_status, status_no_method);

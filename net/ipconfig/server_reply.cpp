@@ -5,6 +5,7 @@
 #include "datastore/status_list.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/fallback.h"
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/manager.h"
 #include "net/ipconfig/parameters.h"
@@ -22,7 +23,6 @@ namespace {
 
 constexpr Key key_slp_client_mode = 0x88012009, key_config_mode_received = 0x88012022;
 constexpr uint32_t status_bad_log_server = 0x45, status_bad_config_server = 0x46, status_bad_options = 0x52;
-constexpr uint32_t static_default_address = ipv4(192, 0, 0, 192);
 constexpr uint32_t endless = 0xFFFFFFFF;
 constexpr size_t longest_host_name = 32, longest_domain_name = 255, longest_file_name = 64;
 constexpr int offers_before_new_address = 3;

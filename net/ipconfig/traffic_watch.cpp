@@ -4,6 +4,7 @@
 #include "net/capture.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/fallback.h"
 #include "platform/bytes.h"
 #include "platform/task.h"
 
@@ -12,8 +13,6 @@
 namespace vireo {
 
 namespace {
-
-constexpr uint32_t static_default_address = ipv4(192, 0, 0, 192);
 
 constexpr uint16_t type_ipv4 = 0x0800, type_arp = 0x0806;
 constexpr int arp_sender = 14, arp_target = 24, arp_length = 28, ip_source = 12, ip_length = 20;

@@ -1,0 +1,34 @@
+// The services of the print server, in the order in which they start. To add one, add its rows here.
+
+#include "datastore/attributes.h"
+#include "datastore/system_manager.h"
+#include "net/ipconfig/host_access.h"
+#include "net/ipconfig/manager.h"
+#include "printerlink/ctm.h"
+#include "printerlink/pjl_app.h"
+#include "printsvc/raw_port.h"
+#include "startup/port_access.h"
+#include "startup/sequence.h"
+
+namespace vireo {
+
+// Keys and registrations
+static constexpr Application ztInitializeAppTable[] = {
+    {"host access list", vireoAclInit},
+    {"raw port printing", vireo_p9100init},
+};
+
+// Tasks
+static constexpr Application ztActivateAppTable[] = {
+    {"network port", openPortWhenLinked},
+    {"PJL probe", started<AppPjlStart>},
+    {"the printer's table of protocols", started<CTM>},
+    {"IPv4 configuration", vireo_tcpMgrActv},
+    {"system manager", sysMgrActv},
+    {"ownership of settings", dataObjAttrLibActv},
+    {"raw port printing", vireo_p9100actv},
+};
+
+const Product this_product{.initialise = ztInitializeAppTable, .activate = ztActivateAppTable};
+
+} // namespace vireo

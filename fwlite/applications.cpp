@@ -1,0 +1,26 @@
+// The services of the reduced print server, in the order in which they start.
+
+#include "datastore/system_manager.h"
+#include "net/ipconfig/host_access.h"
+#include "net/ipconfig/manager.h"
+#include "startup/port_access.h"
+#include "startup/sequence.h"
+
+namespace vireo {
+
+// Keys and registrations
+static constexpr Application ztInitializeAppTable[] = {
+    {"host access list", vireoAclInit},
+};
+
+// Tasks
+static constexpr Application ztActivateAppTable[] = {
+    {"network port", openPortWhenLinked},
+    {"system manager", sysMgrActv},
+    {"IPv4 configuration", vireo_tcpMgrActv},
+};
+
+const Product this_product{
+    .initialise = ztInitializeAppTable, .activate = ztActivateAppTable, .network = NetworkKind::lite};
+
+} // namespace vireo
