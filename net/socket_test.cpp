@@ -156,6 +156,19 @@ TEST_F(SocketTest, NobodyListeningAndResetConnectionsAreToldApart) {
     EXPECT_EQ(errorOf(bind(third, &there)), error_address_in_use);
 }
 
+TEST_F(SocketTest, ASmallSendBufferTakesDataUntilItIsFull) {
+    connectBoth();
+    constexpr int size = 4380;
+    EXPECT_EQ(setsockopt(server, socket_option::level, socket_option::send_buffer, size), 0);
+    const timeval second{1, 0};
+    fd_set write;
+    FD_SET(server, &write);
+    EXPECT_EQ(select(server + 1, nullptr, &write, nullptr, &second), 1);
+    dontWait(server);
+    const std::string much(2 * size, 'x');
+    EXPECT_EQ(send(server, much.data(), int(much.size()), 0), size);
+}
+
 TEST_F(SocketTest, ASmallReceiveBufferHoldsTheSenderBack) {
     connectBoth();
     const int size = 11680;

@@ -258,7 +258,7 @@ void TcpSocket::onError(void* argument, err_t error) {
 // --------------------------------------------------------------------------------------------------------------- data
 
 int TcpSocket::room() const {
-    const int queued = TCP_SND_BUF - int(tcp_sndbuf(pcb_));
+    const int queued = TCP_SND_BUF - int(pcb_->snd_buf); // tcp_sndbuf() never says more than 65,535
     const int left = std::min<int>(tcp_sndbuf(pcb_), send_size - queued);
     return tcp_sndqueuelen(pcb_) < TCP_SND_QUEUELEN - 4 ? std::max(left, 0) : 0;
 }
