@@ -58,6 +58,20 @@ TEST_F(Printing, IsByteExactAndAnswersOnTheBackChannel) {
     EXPECT_TRUE(printed("0001-tcpip.prn") == data);
 }
 
+// Whoever asks the printer something waits for the answer, and sends nothing more until then.
+TEST_F(Printing, QuestionsDoNotWaitForMoreData) {
+    const int job = openChannel("/dev/hlio/print.0");
+    for (int i = 0; i < 3; i++) {
+        const uint32_t start = tickGet();
+        send(job, "\x1B%-12345X@PJL ECHO hello\r\n");
+        ASSERT_TRUE(ready(job, SelectType::read));
+        EXPECT_LE(tickGet() - start, 1.1 * ticks_a_second);
+        char answer[100];
+        EXPECT_EQ(std::string(answer, size_t(std::max(0, read(job, answer, sizeof answer)))),
+                  "@PJL ECHO hello\r\n\f");
+    }
+}
+
 TEST_F(Printing, OfTwoTasksNeverMixes) {
     constexpr int jobs_each = 10;
     static int done;
