@@ -2,6 +2,7 @@
 
 #include "datastore/dm.h"
 #include "platform/manufacturing.h"
+#include "printerlink/pjl_app.h"
 
 #include <algorithm>
 #include <cctype>
@@ -99,6 +100,7 @@ void createVrObjects(int start_type, PartitionType partition) {
     publish(cKeyVrConnBits, model.connectors);
     publish(cKeyVrCardType, "ORVANE", 15);
     publish(cKeyVrBiosRev, "none", 7);
+    createPjlObjects();
     dmKeepUint32(cKeyVrInitComplete, 0);
 }
 
