@@ -4,6 +4,7 @@
 #include "datastore/system_manager.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
+#include "net/resolver/resolver_config.h"
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
 #include "printsvc/raw_port.h"
@@ -27,6 +28,7 @@ static constexpr Application ztActivateAppTable[] = {
     {"system manager", sysMgrActv},
     {"ownership of settings", dataObjAttrLibActv},
     {"raw port printing", vireo_p9100actv},
+    {"name resolver", resolverCfgInit},
 };
 
 const Product this_product{.initialise = ztInitializeAppTable, .activate = ztActivateAppTable};

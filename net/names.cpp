@@ -74,10 +74,14 @@ std::vector<sockaddr_storage> ownAddresses(bool passive, int family) {
     return result;
 }
 
+uint32_t addressInHostTable(const char* name) {
+    const auto known = std::find_if(hosts.begin(), hosts.end(), [=](auto& host) { return host.name == name; });
+    return known == hosts.end() ? no_host : known->address;
+}
+
 std::vector<sockaddr_storage> named(const char* name, int family) {
-    for (const Host& host : hosts) {
-        if (family != family_ipv6 && host.name == name) return {stored(ipv4Address(host.address, 0))};
-    }
+    const uint32_t known = family == family_ipv6 ? no_host : addressInHostTable(name);
+    if (known != no_host) return {stored(ipv4Address(known, 0))};
     return resolver.addresses ? resolver.addresses(name, family) : std::vector<sockaddr_storage>();
 }
 
@@ -153,9 +157,10 @@ void setResolver(const Resolver& new_resolver) {
 
 uint32_t hostGetByName(const char* name) {
     if (!name || !*name) return no_host;
-    std::vector<sockaddr_storage> found = numeric(name, family_ipv4);
-    if (found.empty()) found = named(name, family_ipv4);
-    return found.empty() ? no_host : reinterpret_cast<const sockaddr_in&>(found.front()).sin_addr;
+    uint32_t address;
+    if (inet_pton(family_ipv4, name, &address) == 1) return address;
+    address = addressInHostTable(name);
+    return address == no_host && resolver.host ? resolver.host(name) : address;
 }
 
 int hostGetByAddr(uint32_t address, char* name, int size) {

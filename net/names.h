@@ -20,13 +20,14 @@ int hostDelete(const char* name, uint32_t address); // -1 when it is not
 int sethostname(const char* name, int length); // the card's own name
 int gethostname(char* name, int size);         // -1 when it does not fit
 
-constexpr uint32_t no_host = 0xFFFFFFFF;
+inline constexpr uint32_t no_host = 0xFFFFFFFF;
 uint32_t hostGetByName(const char* name);                  // its IPv4 address, or `no_host`
 int hostGetByAddr(uint32_t address, char* name, int size); // 0 or -1
 
 struct Resolver {
     std::vector<sockaddr_storage> (*addresses)(const char* name, int family) = nullptr; // family 0: all
-    std::string (*name)(const sockaddr* address) = nullptr;                             // empty: unknown
+    uint32_t (*host)(const char* name) = nullptr;           // its IPv4 address, or `no_host`
+    std::string (*name)(const sockaddr* address) = nullptr; // empty: unknown
 };
 void setResolver(const Resolver& resolver);
 

@@ -16,6 +16,7 @@
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/manager.h"
 #include "net/ipconfig/parameters.h"
+#include "net/resolver/resolver.h"
 #include "net/stack.h"
 #include "net/stack_start.h"
 #include "platform/alarm.h"
@@ -118,6 +119,7 @@ void bringUpNetwork(const Product& product) {
     if (usrNetInit(product.network) != 0) logError(report_no_stack, "no network stack");
     if (product.network == NetworkKind::full) createCaptureDevices();
     usrFacilitiesInit(product.network);
+    resolvInit();
     createVrNetCfgObjects();
     vivodizInit();
     TransactionManagerInit();

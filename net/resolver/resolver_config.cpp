@@ -1,0 +1,153 @@
+#include "net/resolver/resolver_config.h"
+
+#include "datastore/data_access.h"
+#include "datastore/dm.h"
+#include "datastore/log.h"
+#include "net/address_text.h"
+#include "net/ipconfig/keys.h"
+#include "net/ipv6_keys.h"
+#include "net/resolver/search_list.h"
+#include "platform/io.h"
+#include "platform/qv_os.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace vireo {
+
+namespace {
+
+constexpr Key key_ipv6_domain_name = 0x98501004, key_ipv6_dns_servers = 0x9050100B;
+constexpr Key key_search_list_stored = 0x08012035; // 1 after the stored list was made anew
+constexpr Key res_keys[] = {
+    key_ipv6_domain_name, key_ipv6_dns_servers, loamKeyTcpConfigTCPIPv6State, key_primary_dns,
+    key_secondary_dns,    key_domain_name,      loamKeyTcpConfigTCPIPState,   key_stored_search_list,
+    key_dns_search_list};
+constexpr int stack_size = 98304;
+
+uint32_t resolver_module = 0;
+
+bool isResolverEvent(Key key) {
+    return std::find(std::begin(res_keys), std::end(res_keys), key) != std::end(res_keys);
+}
+
+// ------------------------------------------------------------------------------------------------- the search list
+
+SuffixList entries() {
+    SuffixList found;
+    for (int index = 0; index < static_cast<int>(most_suffixes); ++index) {
+        char text[longest_stored_list + 1] = "";
+        if (dmGetUniCode(key_dns_search_list, text, longest_stored_list, index) >= 0 && text[0])
+            found.emplace_back(text);
+    }
+    return found;
+}
+
+SuffixList storedEntries() {
+    uint8_t list[longest_stored_list] = {};
+    const int length = dmGetUniCode(key_stored_search_list, list, sizeof list);
+    return resolverDecodeDNSSearchList({list, static_cast<size_t>(std::max(length, 0))});
+}
+
+// People changed the entries: the list that is kept follows. False while another session is writing, as theirs still may.
+bool storeEntries() {
+    const SuffixList wanted = resolverCompactSuffixList(entries());
+    if (wanted == storedEntries()) return true;
+    ConfigSession session(source_internal | session_read_write);
+    if (!session) return false;
+    if (resolverSetTmSuffixList(session, resolverEncodeDNSSearchList(wanted)) == 0 &&
+        resolverSetTmSuffixListSize(session, static_cast<uint32_t>(wanted.size())) == 0 &&
+        session.commit() == 0)
+        dmSetUint32(key_search_list_stored, 1);
+    return true;
+}
+
+// At the start, and when a server sends a list, the entries that people see follow.
+void showStoredEntries() {
+    const SuffixList stored = storedEntries();
+    if (stored == resolverCompactSuffixList(entries())) return;
+    for (size_t index = 0; index < most_suffixes; ++index) {
+        const std::string text = index < stored.size() ? stored[index] : "";
+        dmSetUniCode(key_dns_search_list, text.c_str(), static_cast<int>(text.size()), static_cast<int>(index));
+    }
+    dmSetUint32(key_dns_suffixes, static_cast<uint32_t>(stored.size()));
+}
+
+// -------------------------------------------------------------------------------------------------------- servers
+
+std::string ipv4Server(Key key) {
+    uint32_t address = 0;
+    if (dmGetUint32D(loamKeyTcpConfigTCPIPState, 0) == 0 || dmGetIpAddr(key, &address) < 0 || address == 0)
+        return "";
+    char text[ipv4_text_size];
+    inet_ntoa_b(address, text);
+    return text;
+}
+
+std::string ipv6Server(int index) {
+    uint8_t address[16] = {};
+    constexpr uint8_t none[16] = {};
+    char text[ipv6_text_size];
+    if (dmGetUint32D(loamKeyTcpConfigTCPIPv6State, 0) == 0 ||
+        dmGetStruct(key_ipv6_dns_servers, address, sizeof address, index) < 0 ||
+        std::memcmp(address, none, sizeof none) == 0 || !inet_ntop(family_ipv6, address, text, sizeof text))
+        return "";
+    return text;
+}
+
+void reconfigResolver() {
+    const ResolverParameters wanted = resolverParametersFromSettings();
+    ResolverParameters current;
+    vireo_resolvParamsGet(&current);
+    if (wanted == current) return;
+    for (size_t i = 0; i < wanted.servers.size(); ++i)
+        printf("%d dn[%d] addr set: %s\n", static_cast<int>(wanted.servers.size()), static_cast<int>(i),
+               wanted.servers[i].c_str());
+    vireo_resolvParamsSet(wanted);
+}
+
+void dnsResolverCfgTask(intptr_t) {
+    vireo_resource_t* events;
+    qvHandle handle;
+    if (qvEventOpen(&events) != 0 || qvHandleCreate(&handle) != qv_ok) return;
+    for (Key key : res_keys)
+        qvEventRegister(events, key);
+    showStoredEntries();
+    reconfigResolver();
+    constexpr qvTimeout_t second{1, 0};
+    bool entries_changed = false;
+    while (true) {
+        qvHandleClearAllResources(handle);
+        qvHandleAddResourceMode(handle, events, qv_read);
+        if (qvBlock(handle, entries_changed ? &second : nullptr) == qv_ok) {
+            qvEvent_t event{};
+            qvEventRead(events, &event);
+            if (event.key == key_dns_search_list) entries_changed = true;
+            if (event.key == key_stored_search_list && !entries_changed) showStoredEntries();
+            if (isResolverEvent(event.key)) reconfigResolver();
+        }
+        if (entries_changed) entries_changed = !storeEntries();
+    }
+}
+
+} // namespace
+
+ResolverParameters resolverParametersFromSettings() {
+    ResolverParameters wanted;
+    if (dmGetUint32D(loamKeyTcpConfigTCPIPv6State, 0)) wanted.domain = dmGetText(key_ipv6_domain_name);
+    if (wanted.domain.empty()) wanted.domain = dmGetText(key_domain_name);
+    for (const std::string& server :
+         {ipv6Server(0), ipv4Server(key_primary_dns), ipv6Server(1), ipv4Server(key_secondary_dns)})
+        if (!server.empty()) wanted.servers.push_back(server);
+    wanted.search = storedEntries();
+    return wanted;
+}
+
+int resolverCfgInit() {
+    qvLogModuleRegister(&resolver_module, "Resolver Config Util");
+    printf("reconfigResolver: start thread with %d stack\n", stack_size);
+    TaskId task;
+    return qvOSThreadCreate(&task, "loamResCfg", 70, stack_size, dnsResolverCfgTask, 0) == qv_ok ? 0 : -1;
+}
+
+} // namespace vireo
