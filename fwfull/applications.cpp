@@ -2,6 +2,7 @@
 
 #include "datastore/attributes.h"
 #include "datastore/system_manager.h"
+#include "discovery/syslog/syslog.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
 #include "net/resolver/resolver_config.h"
@@ -16,6 +17,7 @@ namespace vireo {
 // Keys and registrations
 static constexpr Application ztInitializeAppTable[] = {
     {"host access list", vireoAclInit},
+    {"syslog", syslogInit},
     {"raw port printing", vireo_p9100init},
 };
 
@@ -23,6 +25,7 @@ static constexpr Application ztInitializeAppTable[] = {
 static constexpr Application ztActivateAppTable[] = {
     {"network port", openPortWhenLinked},
     {"PJL probe", started<AppPjlStart>},
+    {"syslog", syslogActv},
     {"the printer's table of protocols", started<CTM>},
     {"IPv4 configuration", vireo_tcpMgrActv},
     {"system manager", sysMgrActv},

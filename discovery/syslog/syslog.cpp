@@ -1,0 +1,69 @@
+#include "discovery/syslog/syslog.h"
+
+#include "datastore/data_access.h"
+#include "datastore/dm.h"
+#include "datastore/tm.h"
+#include "discovery/syslog/client.h"
+#include "discovery/syslog/device.h"
+#include "discovery/syslog/monitor.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/device_facts.h"
+
+#include <cstring>
+
+namespace vireo {
+
+namespace {
+
+constexpr int latest_message_size = 255;
+constexpr uint32_t highest_limit = 1000, manager_id = 1;
+constexpr int task_priority = 70, stack_size = 14000;
+
+TcpSyslog* client;
+
+int sysLogTmSetMethod(TmSession session, tmSessionObject_t* object) {
+    if (!session) return tm_no_session_detail;
+    uint32_t value;
+    std::memcpy(&value, object->value, sizeof value);
+    const bool good = object->key == key_syslog_server  ? value == 0 || tcpMgrValidateIP2(value, 0, 0)
+                      : object->key == key_syslog_limit ? value <= highest_limit
+                                                        : true;
+    return good ? 0 : tm_bad_value;
+}
+
+void tcpSyslogMonitor(SyslogMonitor* monitor) {
+    monitor->run();
+}
+
+} // namespace
+
+int syslogInit() {
+    dmKeepIpAddr(key_syslog_server, 0);
+    dmKeepUint32(key_syslog_enabled, 1);
+    dmKeepUint32(key_syslog_facility, 6);
+    dmKeepUint32(key_syslog_limit, 10);
+    dmKeepUint32(key_syslog_threshold, 7);
+    dmKeepString(key_latest_message, "", latest_message_size, nullptr, tcpGetPorts());
+
+    client = new TcpSyslog;
+    setSyslogClient([](unsigned printer_port, uint16_t message, const SyslogArguments& arguments) {
+        return client->tcpSyslogFormat(printer_port, message, arguments);
+    });
+    return 0;
+}
+
+int syslogActv() {
+    static SyslogMonitor monitor(*client);
+    static TcpSyslogDevice device(*client);
+    if (!monitor.open() || taskSpawn("tSyslog", task_priority, 0, stack_size, tcpSyslogMonitor, &monitor) == -1)
+        return -1;
+    for (const auto& [key, type] :
+         {std::pair{key_syslog_server, data_struct}, {key_syslog_limit, data_uint32}}) {
+        const tmObjectRegistration_t registration{.key = key, .type = type, .validate = sysLogTmSetMethod};
+        tmRegisterObject(manager_id, &registration);
+    }
+    client->tcpSyslogInitialize(); // later, when TCP/IP is switched off
+    return 0;
+}
+
+} // namespace vireo
