@@ -1,0 +1,226 @@
+#include "discovery/syslog/syslog.h"
+
+#include "datastore/dm.h"
+#include "datastore/nm.h"
+#include "datastore/syslog.h"
+#include "datastore/tm.h"
+#include "net/socket.h"
+#include "platform/errors.h"
+#include "platform/task.h"
+#include "tests/support/network/wire_port.h"
+
+#include <gtest/gtest.h>
+
+namespace vireo {
+namespace {
+
+constexpr Key key_paper_jam = 0x080B000B, key_offline = 0x080B0009, key_toner_low = 0x080B000C,
+              key_acknowledgement = 0x08090007;
+
+using Lines = std::vector<std::string>;
+
+// The client beside its server, which listens on the card itself.
+struct SyslogTest : testing::Test {
+    int server = -1;
+
+    void SetUp() override {
+        WirePort::start();
+        nmInit();
+        dmInit(1, dm_mode_no_writer);
+        TransactionManagerInit();
+        dmKeepUint32(key_tcp_ip_state, 1);
+        dmKeepUint32(loamKeyTcpConfigTCPIPState, 0);
+        dmKeepUint32(key_acknowledgement, 0);
+        dmKeepUint32(key_print_busy, 0);
+        dmKeepUint32(key_printer_ports, 2);
+        dmKeepUint32(key_link_state, link_ready, nullptr, 2);
+        dmKeepUint32(key_printer_class, 1, nullptr, 2);
+        for (Key key : {key_paper_jam, key_offline, key_toner_low})
+            dmKeepUint32(key, 0, nullptr, 2);
+        dmKeepString(key_admin_password, "", 32);
+        server = socket(family_ipv4, socket_datagram, 0);
+        const sockaddr_in here = ipv4Address(loopback_ipv4, 514);
+        ASSERT_EQ(bind(server, &here), 0);
+        ASSERT_EQ(syslogInit(), 0);
+        dmSetUint32(key_syslog_limit, 0);
+    }
+    void start() {
+        dmSetIpAddr(key_syslog_server, loopback_ipv4);
+        ASSERT_EQ(syslogActv(), 0);
+    }
+    void startAndForget() {
+        start();
+        dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
+        received();
+    }
+
+    Lines received() {
+        taskDelay(2 * sysClkRateGet());
+        Lines lines;
+        char line[600];
+        for (int length; (length = recv(server, line, sizeof line, message_no_wait)) >= 0;)
+            lines.emplace_back(line, static_cast<size_t>(length));
+        return lines;
+    }
+};
+
+TEST_F(SyslogTest, ServerHearsHowThePrintersAreAndWhatItMissed) {
+    dmSetUint32(key_toner_low, 1, 1);
+    dmSetUint32(key_offline, 1, 1);
+    start();
+    EXPECT_EQ(tcpSyslogFormatC(0, syslog_notice, "early"), 0);
+    tcpSyslogFormatC(0, syslog_warning, "also early");
+    tcpSyslogFormatC(0, syslog_notice, "early");
+    EXPECT_EQ(received(), Lines{}) << "the network is down";
+
+    dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
+    EXPECT_EQ(received(), (Lines{"<55> Port [1]: printer: syslog started", "<52> Port [1]: printer: powered up",
+                                 "<54> Port [1]: printer: ready to print", "<52> Port [2]: printer: powered up",
+                                 "<52> Port [2]: printer: toner/ink low",
+                                 "<51> Port [2]: printer: offline or intervention needed",
+                                 "<53> Port [1]: printer: early", "<52> Port [1]: printer: also early"}));
+}
+
+TEST_F(SyslogTest, KeepsABoundedNumberOfWantedMessagesWhileTheNetworkIsDown) {
+    start();
+    dmSetUint32(key_syslog_threshold, 5);
+    for (int i = 0; i < 130; ++i) {
+        tcpSyslogFormatC(0, syslog_notice, i);
+        tcpSyslogFormatC(0, syslog_debug, i); // not important enough
+    }
+    dmSetUint32(key_offline, 1); // the printer's state holds nothing back
+    dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
+    const Lines lines = received();
+    ASSERT_EQ(lines.size(), 3 + 100u) << "behind how the printers are";
+    EXPECT_EQ(lines[3], "<53> Port [1]: printer: 31") << "the oldest gave way";
+    EXPECT_EQ(lines.back(), "<51> Port [1]: printer: offline or intervention needed");
+}
+
+TEST_F(SyslogTest, SendsOnlyWhatTheSettingsWant) {
+    startAndForget();
+    const auto sends = [](SyslogMessage message) {
+        static int number = 0;
+        return tcpSyslogFormatC(0, message, ++number) > 0;
+    };
+    const struct {
+        Key key;
+        uint32_t value, back;
+        bool error, debug;
+    } cases[] = {
+        {key_syslog_threshold, 3, 7, true, false}, {key_syslog_threshold, 8, 7, false, false},
+        {key_syslog_enabled, 0, 1, false, false},  {key_syslog_server, 0, loopback_ipv4, false, false},
+        {key_syslog_facility, 16, 6, true, true},
+    };
+    for (const auto& c : cases) {
+        dmSet(c.key, c.value);
+        EXPECT_EQ(sends(syslog_error), c.error) << std::hex << c.key;
+        EXPECT_EQ(sends(syslog_debug), c.debug) << std::hex << c.key;
+        dmSet(c.key, c.back);
+        EXPECT_TRUE(sends(syslog_debug));
+    }
+
+    taskDelay(60 * sysClkRateGet());
+    dmSetUint32(key_syslog_limit, 10);
+    for (int round = 0; round < 2; ++round) {
+        int sent = 0;
+        for (int i = 0; i < 15; ++i)
+            sent += sends(syslog_error);
+        EXPECT_EQ(sent, 10) << "a minute";
+        taskDelay(60 * sysClkRateGet());
+    }
+}
+
+TEST_F(SyslogTest, LeavesOutRepetitionsOfOnePort) {
+    startAndForget();
+    for (unsigned port : {0, 0, 1, 0, 7 /* no such port: the first */})
+        tcpSyslogFormatC(port, syslog_name_changed);
+    tcpSyslogFormatC(0, 79, "no such message");
+    EXPECT_EQ(received(),
+              (Lines{"<54> Port [1]: printer: system name changed",
+                     "<54> Port [2]: printer: system name changed", "<55> Port [1]: server: no such message"}));
+}
+
+TEST_F(SyslogTest, ReportsWhatThePrinterDoes) {
+    startAndForget();
+    const struct {
+        Key key;
+        uint32_t value;
+        int port;
+        Lines lines;
+        std::string latest;
+    } steps[] = {
+        {key_print_busy, 1, 0, {}, "printing"},
+        {key_paper_jam, 1, 0, {"<51> Port [1]: printer: paper jam"}, "paper jam"},
+        {key_paper_jam, 0, 0, {"<54> Port [1]: printer: error cleared"}, "printing"},
+        {key_print_busy, 0, 0, {}, "ready to print"},
+        {key_toner_low, 1, 1, {"<52> Port [2]: printer: toner/ink low"}, "toner/ink low"},
+        {key_offline,
+         1,
+         1,
+         {"<51> Port [2]: printer: offline or intervention needed"},
+         "offline or intervention needed"},
+        {key_toner_low, 0, 1, {}, "offline or intervention needed"}, // not while it is offline
+        {key_link_state,
+         link_down,
+         0,
+         {"<52> Port [1]: printer: peripheral is disconnected"},
+         "peripheral is disconnected"},
+        {key_link_state, link_ready, 0, {}, "peripheral is disconnected"},
+        {key_link_state,
+         link_error,
+         0,
+         {"<50> Port [1]: printer: network peripheral interface fatal error: 0"},
+         "network peripheral interface fatal error: 0"},
+    };
+    for (const auto& step : steps) {
+        dmSetUint32(step.key, step.value, step.port);
+        EXPECT_EQ(received(), step.lines) << std::hex << step.key;
+        EXPECT_EQ(dmGetText(key_latest_message, step.port), step.latest) << std::hex << step.key;
+    }
+    dmSetString(key_admin_password, "secret");
+    EXPECT_EQ(received(), Lines{"<54> Port [1]: printer: Security: Admin password changed"});
+}
+
+TEST_F(SyslogTest, StopsAndStartsWithTheStack) {
+    startAndForget();
+    dmSetUint32(key_tcp_ip_state, 0);
+    EXPECT_EQ(received(), Lines{"<55> Port [1]: printer: syslog ended"});
+    EXPECT_EQ(dmGetUint32D(key_acknowledgement, 0), 1u);
+    EXPECT_EQ(tcpSyslogFormatC(0, syslog_alert, "nobody hears"), 0);
+    dmSetUint32(key_tcp_ip_state, 1);
+    EXPECT_EQ(received().at(0), "<55> Port [1]: printer: syslog started");
+    EXPECT_EQ(dmGetUint32D(key_acknowledgement, 0), 2u);
+}
+
+TEST_F(SyslogTest, DeviceTakesTextsFromOneTask) {
+    startAndForget();
+    const int device = open("/dev/syslog", open_write_only);
+    ASSERT_GE(device, 0);
+    EXPECT_EQ(open("/dev/syslog", open_write_only), -1);
+    EXPECT_GT(write(device, "first\0second", 12), 0);
+    EXPECT_GT(write(device, "cut here", 3), 0);
+    EXPECT_EQ(received(), (Lines{"<55> Port [1]: server: first", "<55> Port [1]: server: cut"}));
+    EXPECT_EQ(close(device), 0);
+    const int again = open("/dev/syslog", open_write_only);
+    EXPECT_GE(again, 0);
+    close(again);
+}
+
+TEST_F(SyslogTest, SessionsCheckTheSettings) {
+    start();
+    const struct {
+        Key key;
+        uint32_t value;
+        int result;
+    } cases[] = {{key_syslog_server, ipv4(10, 0, 0, 5), 0},
+                 {key_syslog_server, 0, 0},
+                 {key_syslog_server, broadcast_ipv4, tm_bad_value},
+                 {key_syslog_limit, 1000, 0},
+                 {key_syslog_limit, 1001, tm_bad_value}};
+    ConfigSession session(source_web | session_read_write);
+    for (const auto& c : cases)
+        EXPECT_EQ(session.set(c.key, c.value), c.result) << c.value;
+}
+
+} // namespace
+} // namespace vireo
