@@ -1,6 +1,7 @@
 #include "printsvc/print_port.h"
 
 #include "datastore/log.h"
+#include "datastore/syslog.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/keys.h"
@@ -113,6 +114,7 @@ bool PrintPort::admit() {
     if (validateIpHost(address)) return true;
     dmIncrement(count_denied, 1);
     dmSetIpAddr(denied_client, ipv4Of(address));
+    tcpSyslogFormatC(0, syslog_access_denied, dottedForm(ipv4Of(address)));
     return false;
 }
 
@@ -241,8 +243,9 @@ void PrintPort::closeConnection(bool at_once) {
 
 void PrintPort::abort(const char* reason) {
     const uint32_t address = ipv4Of(reinterpret_cast<const sockaddr*>(&client_));
-    logInfo(report_aborted, "connection with %s:%d aborted: %s", dottedForm(address).c_str(), portOf(client_),
-            reason);
+    const std::string client = dottedForm(address) + ':' + std::to_string(portOf(client_));
+    logInfo(report_aborted, "connection with %s aborted: %s", client.c_str(), reason);
+    tcpSyslogFormatC(0, syslog_connection_aborted, client);
     dmIncrement(count_aborted, 1);
     dmSetString(reason_of_abort, reason);
     dmSetIpAddr(aborted_client, address);

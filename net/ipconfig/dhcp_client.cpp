@@ -27,15 +27,28 @@ int64_t halfWay(int64_t now, int64_t until) {
 }
 
 // Servers may leave the times out, or send ones that make no sense.
-void settleTimes(DhcpLease& lease) {
-    lease.t1 = lease.parameters.number(dhcp_option::renewal_time);
-    lease.t2 = lease.parameters.number(dhcp_option::rebinding_time);
+void adjustTimes(DhcpLease& lease, DhcpHost& host) {
     const uint32_t half = lease.length / 2, late = static_cast<uint32_t>(uint64_t{lease.length} * 7 / 8);
-    if (lease.t1 < 30) lease.t1 = half;
-    if (lease.t2 < 52) lease.t2 = late;
+    if (lease.t1 < 30) {
+        lease.t1 = half;
+        host.report("adjustment of DHCP renewing (T1) time");
+    }
+    if (lease.t2 < 52) {
+        lease.t2 = late;
+        host.report("adjustment of DHCP rebinding (T2) time");
+    }
     if (lease.t1 < lease.t2 && lease.t2 < lease.length) return;
     lease.t1 = half;
     lease.t2 = late;
+    host.report("adjustment of DHCP renewing (T1) time or rebinding (T2) time");
+}
+
+void settleTimes(DhcpLease& lease, DhcpHost& host) {
+    lease.t1 = lease.parameters.number(dhcp_option::renewal_time);
+    lease.t2 = lease.parameters.number(dhcp_option::rebinding_time);
+    adjustTimes(lease, host);
+    lease.parameters.setNumber(dhcp_option::renewal_time, lease.t1);
+    lease.parameters.setNumber(dhcp_option::rebinding_time, lease.t2);
 }
 
 uint32_t leaseTimeOf(const DhcpMessage& message) {
@@ -202,7 +215,10 @@ bool DhcpClient::adopt(const DhcpMessage& answer, int64_t start) {
     next.bootp = answer.type() == 0;
     next.length = leaseTimeOf(answer);
     next.endless = next.length == endless_lease;
-    settleTimes(next);
+    if (!offer_) // times that were worked out for the old lease
+        for (uint8_t time : {dhcp_option::renewal_time, dhcp_option::rebinding_time})
+            if (!answer.has(time)) next.parameters.options.erase(time);
+    if (!next.endless) settleTimes(next, host_);
     offer_.reset();
     lease_ = std::move(next);
     return host_.takeLease(*lease_);

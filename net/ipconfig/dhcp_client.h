@@ -42,6 +42,7 @@ public:
 
     virtual void warn(uint32_t status, uint32_t address = 0) = 0;
     virtual void clear(uint32_t status) = 0;
+    virtual void report(const char* event) = 0; // for people
 };
 
 class DhcpClient {

@@ -27,6 +27,7 @@ struct DhcpClientTest : testing::Test, DhcpHost {
     uint8_t address[6] = {2, 0, 0, 1, 2, 3};
     std::vector<Sent> sent;
     std::set<uint32_t> warnings;
+    std::vector<std::string> events;
     int losses = 0, leases = 0;
     bool server_is_there = true, address_is_taken = false;
     uint32_t lease_time = 3600, t1 = 0, t2 = 0;
@@ -46,6 +47,7 @@ struct DhcpClientTest : testing::Test, DhcpHost {
     bool keepOldAddress() override { return false; }
     void warn(uint32_t status, uint32_t) override { warnings.insert(status); }
     void clear(uint32_t status) override { warnings.erase(status); }
+    void report(const char* event) override { events.emplace_back(event); }
 
     std::vector<uint8_t> reply(int type, uint32_t transaction) {
         DhcpMessage head;
@@ -105,6 +107,28 @@ TEST_F(DhcpClientTest, TakesALeaseAndRenewsItHalfWay) {
     EXPECT_EQ(sent[0].destination, server_address);
     EXPECT_EQ(sent[0].client, lease_address);
     EXPECT_EQ(losses, 0);
+    lease_time = 7200;
+    run(3600);
+    EXPECT_EQ(client.lease()->t1, 3600u) << "the server gives longer leases now";
+}
+
+TEST_F(DhcpClientTest, SaysWhichTimesOfTheServerItChanged) {
+    const std::string renewing = "adjustment of DHCP renewing (T1) time",
+                      rebinding = "adjustment of DHCP rebinding (T2) time",
+                      both = renewing + " or rebinding (T2) time";
+    const struct {
+        uint32_t t1, t2;
+        std::vector<std::string> events;
+    } cases[] = {{0, 0, {renewing, rebinding}}, {1000, 2000, {}}, {1000, 3600, {both}}, {29, 2000, {renewing}}};
+    for (const auto& c : cases) {
+        t1 = c.t1, t2 = c.t2;
+        events.clear();
+        client.start();
+        run(60);
+        EXPECT_EQ(events, c.events) << t1 << ' ' << t2;
+        EXPECT_EQ(client.lease()->parameters.number(dhcp_option::renewal_time), client.lease()->t1);
+        client.release(false);
+    }
 }
 
 TEST_F(DhcpClientTest, AsksEverybodyWhenTheServerIsGoneAndLosesTheAddressAtTheEnd) {

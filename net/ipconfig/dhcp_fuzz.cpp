@@ -40,6 +40,7 @@ struct FuzzHost final : DhcpHost {
     bool keepOldAddress() override { return false; }
     void warn(uint32_t, uint32_t) override {}
     void clear(uint32_t) override {}
+    void report(const char*) override {}
 };
 
 void pass(DhcpClient& client, FuzzHost& host, int64_t seconds) {

@@ -91,6 +91,12 @@ uint32_t DhcpMessage::address(uint8_t option, size_t index) const {
                : loadLittle32(&found->second[4 * index]);
 }
 
+void DhcpMessage::setNumber(uint8_t option, uint32_t value) {
+    std::vector<uint8_t>& bytes = options[option];
+    bytes.resize(sizeof value);
+    storeBig32(bytes.data(), value);
+}
+
 uint32_t DhcpMessage::number(uint8_t option, uint32_t otherwise) const {
     const auto found = options.find(option);
     if (found == options.end() || found->second.empty() || found->second.size() > 4) return otherwise;

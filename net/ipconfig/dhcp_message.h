@@ -61,6 +61,7 @@ public:
     uint32_t address(uint8_t option, size_t index = 0) const; // 0 when there is none
     uint32_t number(uint8_t option, uint32_t otherwise = 0) const;
     std::string text(uint8_t option) const;
+    void setNumber(uint8_t option, uint32_t value); // in place of what the server sent
 };
 
 // Writes the options of an outgoing message in the order of the calls, and the whole message at the end.

@@ -5,6 +5,7 @@
 #include "datastore/crypto.h"
 #include "datastore/dm.h"
 #include "datastore/status_list.h"
+#include "datastore/syslog.h"
 #include "net/capture.h"
 #include "net/end.h"
 #include "net/interface.h"
@@ -115,6 +116,7 @@ private:
         address ? tcpSetStatusWarnX(key_ipv4_status, status, address) : statusWarn(key_ipv4_status, status);
     }
     void clear(uint32_t status) override { statusClearRange(key_ipv4_status, status, status); }
+    void report(const char* event) override { tcpSyslogFormatC(0, syslog_notice, event); }
 
     bool openDevices();
     void wait();
