@@ -6,6 +6,7 @@
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
 #include "net/resolver/resolver_config.h"
+#include "policy/policy.h"
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
 #include "printsvc/raw_port.h"
@@ -16,6 +17,8 @@ namespace vireo {
 
 // Keys and registrations
 static constexpr Application ztInitializeAppTable[] = {
+    {"firewall", startPolicy}, // before anybody can be reached
+    {"firewall's catalogue of services", registerBuiltInServices},
     {"host access list", vireoAclInit},
     {"syslog", syslogInit},
     {"raw port printing", vireo_p9100init},

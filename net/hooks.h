@@ -27,6 +27,7 @@ struct FirewallHooks {
     bool (*ipv4In)(const Packet*) = nullptr;
     bool (*ipv4Out)(const Packet*) = nullptr;
     bool (*ipv6In)(const Packet*) = nullptr;
+    bool (*ipv6Whole)(const Packet*) = nullptr; // what came in as fragments, put together
     bool (*ipv6Out)(const Packet*) = nullptr;
 };
 void setFirewallHooks(const FirewallHooks& hooks);

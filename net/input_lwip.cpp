@@ -118,9 +118,29 @@ int ipv6Protocol(const pbuf* buffer, int header_length) {
     return protocol;
 }
 
+// Fragments come past the firewall; then it judges their whole packet.
+bool comes_in_fragments = false;
+
+bool hasFragmentHeader(const pbuf* buffer) {
+    constexpr int next_header_at = 6, unit = 8;
+    int protocol = pbuf_get_at(buffer, next_header_at);
+    for (int at = ipv6_header; at < buffer->tot_len;) {
+        if (protocol == IP6_NEXTH_FRAGMENT) return true;
+        if (protocol != IP6_NEXTH_HOPBYHOP && protocol != IP6_NEXTH_ROUTING && protocol != IP6_NEXTH_DESTOPTS)
+            return false;
+        protocol = pbuf_get_at(buffer, uint16_t(at));
+        at += unit * (1 + pbuf_get_at(buffer, uint16_t(at + 1)));
+    }
+    return false;
+}
+
 netstack::Verdict judgeIpv6(pbuf* buffer, netif* input) {
     const int header_length = ip_current_header_tot_len();
     const int protocol = ipv6Protocol(buffer, header_length);
+    if (comes_in_fragments && ztFirewallEnabled && firewallHooks().ipv6Whole) {
+        PacketView view(buffer);
+        if (!firewallHooks().ipv6Whole(*view)) return netstack::Verdict::drop;
+    }
     if (protocol == IP6_NEXTH_ICMP6 && !admitAdvertisement(buffer, header_length, input))
         return netstack::Verdict::drop;
     if (protocol == IP6_NEXTH_TCP && !admitSegment(buffer, header_length)) return netstack::Verdict::drop;
@@ -217,7 +237,9 @@ bool receiveIpv6(void* argument, int, Packet* packet, const LinkHeader& header) 
     pbuf* buffer = refused ? nullptr : copyForStack(packet, length);
     m_freem(packet);
     if (buffer) {
+        comes_in_fragments = hasFragmentHeader(buffer);
         ip6_input(buffer, interface.stack);
+        comes_in_fragments = false;
     } else {
         ++lwip_stats.ip6.drop;
     }

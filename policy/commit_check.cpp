@@ -1,0 +1,157 @@
+// Whether a policy holds together, before it is committed.
+
+#include "policy/policy.h"
+#include "policy/policy_tables.h"
+#include "policy/predefined.h"
+#include "policy/rows.h"
+#include "policy/validators.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+namespace vireo {
+
+namespace {
+
+constexpr int duplicate_name = int(0x80000000), inconsistent = int(0x90000000);
+
+class CommitCheck {
+public:
+    explicit CommitCheck(TmSession session) : session_(session) {}
+
+    int run() {
+        if (checkAll<PmIdPolicy>(key_address_templates, pm_address_template_rows) &&
+            checkAll<PmServicePolicy>(key_service_templates, pm_service_template_rows)) {
+            checkAll<PmRule>(key_policy_rules, pm_rule_rows);
+            checkOrders();
+        }
+        if (result_ != 0) errno = errors_;
+        return result_;
+    }
+
+private:
+    // A table is left at its first row that fails, and then the later ones are not looked at.
+    template<class Record>
+    bool checkAll(Key key, int rows) {
+        for (int row = 0; row < rows; ++row) {
+            Record record;
+            if (!readRow(session_, key, row, &record)) return fail(-1, pm_error_value);
+            if (!check(key, row, record)) return false;
+        }
+        return true;
+    }
+
+    bool fail(int result, int errors) {
+        if (result_ == 0) result_ = result;
+        errors_ |= errors;
+        return false;
+    }
+    template<class Record>
+    bool passes(int (*validate)(Key, const void*), Key key, const Record& record) {
+        return validate(key, &record) == 0 || fail(-1, errno);
+    }
+
+    bool isUnique(Key key, int row, const char* name, uint32_t word) {
+        return pmUniqueNameTest(key, row, name, word, session_) == 0 ||
+               fail(duplicate_name, pm_error_duplicate);
+    }
+
+    bool check(Key key, int row, const PmIdPolicy& addresses) {
+        return passes(validatePmIdPolicy, key, addresses) &&
+               (addresses.word == pm_free_row || isUnique(key, row, addresses.name, addresses.word));
+    }
+
+    bool check(Key key, int row, const PmServicePolicy& services) {
+        if (!passes(validatePmServicePolicy, key, services)) return false;
+        if (services.word != pm_free_row && !isUnique(key, row, services.name, services.word)) return false;
+        return std::all_of(std::begin(services.members), std::end(services.members),
+                           [this](int member) { return member == pm_none || checkMember(member); });
+    }
+
+    bool checkMember(int row) {
+        PmService service;
+        if (!readRow(session_, key_ipsec_services, row, &service)) return fail(-1, pm_error_value);
+        if (!passes(validatePmService, key_ipsec_services, service)) return false;
+        if (!service.name[0]) return fail(inconsistent, pm_error_incomplete);
+        return service.origin != pm_of_user || isUnique(key_ipsec_services, row, service.name, pm_user_defined);
+    }
+
+    bool check(Key key, int, const PmRule& rule) {
+        if (!passes(validatePmRule, key, rule)) return false;
+        if (rule.action == pm_unused) return true;
+        if (rule.kind == 1 || rule.kind == 2) {
+            uint32_t& order = default_orders_[rule.kind - 1];
+            if (order != 0) return fail(inconsistent, pm_error_rule_set);
+            order = rule.order;
+            return true;
+        }
+        orders_.push_back(rule.order);
+        if (rule.action == pm_protect) return fail(inconsistent, pm_error_reference);
+        return checkAddresses(rule.addresses) && checkServices(rule.services);
+    }
+
+    bool checkAddresses(int row) {
+        PmIdPolicy addresses;
+        if (row == pm_none) return true;
+        if (!readRow(session_, key_address_templates, row, &addresses)) return fail(-1, pm_error_value);
+        const bool is_filled = addresses.local.kind != pm_no_address && addresses.remote.kind != pm_no_address;
+        return is_filled || fail(inconsistent, pm_error_same_address);
+    }
+
+    bool checkServices(int row) {
+        PmServicePolicy services;
+        if (row == pm_none) return true;
+        if (!readRow(session_, key_service_templates, row, &services)) return fail(-1, pm_error_value);
+        return services.filling != pm_none || services.word == all_services ||
+               fail(inconsistent, pm_error_no_members);
+    }
+
+    void checkOrders() {
+        const auto [first, second] = default_orders_;
+        if (readWord(session_, key_policy_state) == 1 && (first == 0 || second == 0))
+            fail(inconsistent, pm_error_rule_set);
+        std::sort(orders_.begin(), orders_.end());
+        if (!orders_.empty() && orders_.front() <= std::max(first, second))
+            fail(inconsistent, pm_error_rule_set);
+        if (std::adjacent_find(orders_.begin(), orders_.end()) != orders_.end())
+            fail(inconsistent, pm_error_duplicate);
+    }
+
+    TmSession session_;
+    int result_ = 0, errors_ = 0;
+    std::array<uint32_t, 2> default_orders_{};
+    std::vector<uint32_t> orders_; // of the others
+};
+
+template<class Record>
+bool isChanged(TmSession session, Key key) {
+    for (int row = 0, rows = dmNumObjects(key); row < rows; ++row) {
+        Record staged, stored;
+        if (!readRow(session, key, row, &staged) || !readRow(0, key, row, &stored) ||
+            std::memcmp(&staged, &stored, sizeof staged) != 0)
+            return true;
+    }
+    return false;
+}
+
+// Commits that leave the policy alone are not refused for what is stored.
+bool touchesPolicy(TmSession session) {
+    return readWord(session, key_policy_state) != readWord(0, key_policy_state) ||
+           isChanged<PmRule>(session, key_policy_rules) ||
+           isChanged<PmIdPolicy>(session, key_address_templates) ||
+           isChanged<PmServicePolicy>(session, key_service_templates) ||
+           isChanged<PmService>(session, key_ipsec_services);
+}
+
+} // namespace
+
+int pmPreCommitPolicy(TmSession session, int*) {
+    if (session == 0) {
+        errno = pm_error_value;
+        return inconsistent;
+    }
+    return touchesPolicy(session) ? CommitCheck(session).run() : 0;
+}
+
+} // namespace vireo

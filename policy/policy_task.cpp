@@ -1,0 +1,162 @@
+#include "datastore/log.h"
+#include "datastore/nm.h"
+#include "datastore/system_manager.h"
+#include "platform/semaphore.h"
+#include "policy/firewall.h"
+#include "policy/high_level.h"
+#include "policy/policy.h"
+#include "policy/policy_tables.h"
+#include "policy/predefined.h"
+#include "policy/rows.h"
+
+namespace vireo {
+
+Semaphore* pmIpsecStartupSem = nullptr;
+
+namespace {
+
+constexpr LogCode report_no_changes = 0x4F010001, report_not_applied = 0x4F010002,
+                  report_own_rules = 0x4F010003;
+constexpr uint32_t manager_id = 4;
+
+// The system manager's words for a committed session that concerns the policy. Other managers' sessions may carry any flag, and
+// then the device's own rules are made anew: they name its address.
+constexpr uint32_t reconfigure_level = 3, reconfigure_policy = 4, reconfigure_any = 0xF;
+constexpr uint32_t highest_level = 5;
+
+// ------------------------------------------------------------------------------------------------------- in sessions
+
+// Called when a session commits. The flag is a message to us, so it is taken back before it would be stored.
+void pmEventHandle(TmSession session, uint32_t, int* result) {
+    SessionValues values(session);
+    if (values.word(key_policy_modified) != 1) return;
+    values.set(key_policy_modified, uint32_t{0});
+    const uint32_t old_state = dmGetUint32D(key_policy_state, 0), state = values.word(key_policy_state);
+    if (old_state == 0 && state == 1) dmIncrement(key_policy_restarts, 1);
+    if (old_state == 0 && state == 0) return;
+    tmSetReConfig(session, manager_id, reconfigure_level, reconfigure_policy);
+    *result = tm_reconfiguring;
+}
+
+// ---------------------------------------------------------------------------------------------------------- the task
+
+class PolicyTask {
+public:
+    void run();
+
+private:
+    void pmIpsecReconfigCb(const Notification& change);
+    void carryOut(const SysMgrCommand& command);
+    void pmPostCommitPolicy();
+
+    bool is_pending_ = true; // the firewall's rules are not those of the policy
+};
+
+void PolicyTask::pmPostCommitPolicy() {
+    const bool applied = ztFirewallReconfig();
+    if (!applied) logError(report_not_applied, "the firewall keeps its rules: the policy cannot be read");
+    dmSetUint32(key_policy_failed, !applied);
+    is_pending_ = false;
+}
+
+void PolicyTask::carryOut(const SysMgrCommand& command) {
+    const bool concerns_us = command.reason <= highest_level && (command.flags & reconfigure_any) != 0;
+    if (command.command == manager_change && concerns_us) {
+        if (!pmUpdateHiLvlRules(command.session))
+            logError(report_own_rules, "the device's own rules are incomplete");
+        is_pending_ = true;
+    }
+    if (command.command == manager_start &&
+        (is_pending_ || (concerns_us && (command.flags & reconfigure_policy)))) {
+        pmPostCommitPolicy();
+        pmUpdateServiceStatus();
+    }
+}
+
+void PolicyTask::pmIpsecReconfigCb(const Notification& change) {
+    if (change.key != key_policy_command) {
+        pmUpdateWithXipInfo();
+        return;
+    }
+    SysMgrCommand command;
+    if (dmGetStruct(key_policy_command, &command) < 0) return;
+    carryOut(command);
+    if (command.command == manager_stop || command.command == manager_change ||
+        command.command == manager_start)
+        sysMgrAnswer(key_policy_command, command);
+}
+
+void PolicyTask::run() {
+    const int changes = open(nm_device, open_read_only);
+    if (changes < 0) logError(report_no_changes, "changes of the firewall's policy cannot be followed");
+    nmAddFilter(changes, key_policy_command);
+    nmAddFilter(changes, cKeyXip2PeriphVersion);
+    nmAddFilter(changes, cKeyXip2DeviceVersion);
+    if (changes >= 0) sysMgrRegisterConfigManager(key_policy_command, manager_ipsec, "IpSec Manager");
+
+    pmPostCommitPolicy();
+    semGive(pmIpsecStartupSem);
+
+    while (changes >= 0) {
+        fd_set readable;
+        FD_SET(changes, &readable);
+        select(changes + 1, &readable, nullptr, nullptr, nullptr);
+        for (Notification change; nmRead(changes, &change);)
+            pmIpsecReconfigCb(change);
+    }
+}
+
+void tSshIpsecPm() {
+    PolicyTask task;
+    task.run();
+}
+
+} // namespace
+
+// ---------------------------------------------------------------------------------------------------------- start-up
+
+int pmInitVireo() {
+    pmIpsecStartupSem = semCCreate(0, 0);
+    const tmManagerRegistration_t registration{
+        .commitCheck = pmPreCommitPolicy, .sessionEvent = pmEventHandle, .eventMask = tm_session_commits};
+    return pmCreateDmKeys() && pmIpsecStartupSem ? tmRegisterManager(manager_id, &registration) : -1;
+}
+
+int pmActvVireo() {
+    constexpr int priority = 70, stack_size = 8192;
+    return taskSpawn("tPmIpsec", priority, 0, stack_size, tSshIpsecPm) < 0 ? -1 : 0;
+}
+
+int startPolicy() {
+    if (ztFirewallInit() < 0 || pmInitVireo() < 0 || pmActvVireo() < 0) return -1;
+    return semTake(pmIpsecStartupSem, wait_forever);
+}
+
+int registerBuiltInServices() {
+    constexpr uint32_t traps = 30000;
+    PmService services[11];
+    PmService* next = services;
+    const auto message = [&next](const char* name, uint32_t protocol, uint32_t kind, uint32_t type,
+                                 uint32_t category) {
+        pmSetService(next++, pm_server, name, protocol, 0, 0, 0, kind, type, 0, pm_free, pm_of_device,
+                     category);
+    };
+    message("IGMPv2", pm_igmp, pm_no_port, 0, pm_discovery_service);
+    message("ICMPv4", pm_icmp, pm_no_port, 0, pm_every_service);
+    message("ICMPv4", pm_icmp, pm_single_port, 0, pm_discovery_service);
+    message("ICMPv4", pm_icmp, pm_single_port, 8, pm_discovery_service);
+    pmSetSimpleService(next++, "DNS", pm_client, 53, 53, pm_udp, pm_of_device, pm_every_service);
+    pmSetSimpleService(next++, "DNS", pm_client, 53, 53, pm_tcp, pm_of_device, pm_every_service);
+    pmSetSimpleService(next++, "SNMP", pm_server, 161, 161, pm_udp, pm_of_device, pm_management_service);
+    pmSetService(next++, pm_client, "SNMP Traps", pm_udp, pm_any_port, 0, 0, pm_single_port, traps, traps,
+                 pm_free, pm_of_device, pm_management_service);
+    message("ICMPv6", pm_icmpv6, pm_no_port, 0, pm_every_service);
+    message("ICMPv6", pm_icmpv6, pm_single_port, 128, pm_discovery_service);
+    message("ICMPv6", pm_icmpv6, pm_single_port, 129, pm_discovery_service);
+    int result = 0;
+    for (PmService& service : services)
+        if (const int answer = pmRegisterService(&service); answer != 0 && answer != pm_merged) result = -1;
+    return result;
+}
+
+} // namespace vireo
