@@ -43,11 +43,17 @@ public:
                 jack.drop();
                 if (wants(copy)) return copy;
             }
-            if (called_.wait(ticks) != kernel::Semaphore::Result::taken) return {};
+            if (!awaitCall(ticks)) return {};
         }
     }
     std::vector<uint8_t> receive(int ticks = 500) {
         return receive([](const auto&) { return true; }, ticks);
+    }
+
+    // Until the wire brings something, or has room again; false when neither came in time.
+    bool awaitCall(int ticks = 500) {
+        jack.answer();
+        return called_.wait(ticks) == kernel::Semaphore::Result::taken;
     }
 
     uint32_t readRegister(uint32_t, int) override { return 0; }
