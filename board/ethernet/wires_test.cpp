@@ -264,4 +264,37 @@ TEST_F(WireTest, APortThatIsTakenIsSaidAndTheOthersWork) {
     close(other);
 }
 
+// A BOOTP request with the DHCP options that ask for an address.
+Bytes dhcpDiscover() {
+    const uint8_t headers[] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 2,    0,    0,  0,  0,    1,
+                               8,    0, // to all, IPv4
+                               0x45, 0,    1,    0x48, 0,    0,    0,    0,    64, 17, 0x79, 0xA6, //
+                               0,    0,    0,    0,    0xFF, 0xFF, 0xFF, 0xFF,                     //
+                               0,    68,   0,    67,   1,    0x34, 0,    0,                        // UDP
+                               1,    1,    6,    0,    1,    2,    3,    4};
+    const uint8_t options[] = {99, 130, 83, 99, 53, 1, 1, 255};
+    constexpr size_t bootp = 42, station = bootp + 28, vendor_area = bootp + 236;
+    Bytes frame(342);
+    std::copy(std::begin(headers), std::end(headers), frame.begin());
+    std::copy(std::begin(card_address), std::end(card_address), frame.begin() + station);
+    std::copy(std::begin(options), std::end(options), frame.begin() + vendor_area);
+    return frame;
+}
+
+// Although the card's clock leaps over every wait, it does not leap over an answer that is being made.
+TEST_F(WireTest, TheUserWiresOwnServersAnswerWithinTheSameTick) {
+    leaveTheHostsNetwork();
+    kernel::setClock(kernel::Clock::jumping);
+    auto wire = openWire(card.jack, "user", {.boot_file = "parameters", .is_closed = true}, forwards, problem);
+    ASSERT_TRUE(wire) << problem;
+    for (int i = 0; i < 50; ++i) {
+        ASSERT_TRUE(card.send(dhcpDiscover()));
+        const Bytes offer =
+            card.receive([](const Bytes& frame) { return frame[12] == 8 && frame[13] == 0; }, 1);
+        ASSERT_GT(offer.size(), 282u) << "after " << i;
+        EXPECT_EQ((Bytes{offer.begin() + 58, offer.begin() + 62}), (Bytes{10, 0, 2, 15}));
+        EXPECT_STREQ(reinterpret_cast<const char*>(&offer[42 + 108]), "parameters");
+    }
+}
+
 } // namespace
