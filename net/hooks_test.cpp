@@ -232,6 +232,50 @@ TEST_F(HooksTest, TheFirewallJudgesWhatComesAndGoes) {
     ztFirewallEnabled = 0;
 }
 
+// A closed port must not open to whoever cuts his packets up.
+TEST_F(HooksTest, TheFirewallJudgesIpv6FragmentsWhenTheyAreOnePacket) {
+    constexpr uint8_t fragment = 44;
+    static bool whole_passes;
+    setFirewallHooks({.ipv6In = [](const Packet*) { return true; },
+                      .ipv6Whole =
+                          [](const Packet* packet) {
+                              seen_by_firewall += std::to_string(packetLength(packet)) + " ";
+                              return whole_passes;
+                          }});
+    ztFirewallEnabled = 1;
+    const int listener = socket(family_ipv6, socket_datagram, 0);
+    sockaddr_in6 here;
+    here.sin6_port = swap16(service + 1);
+    ASSERT_EQ(bind(listener, &here), 0);
+    int on = 1;
+    ioctl(listener, fio_no_wait, &on);
+
+    Bytes segment = {0, 9, 0x13, 0x89, 0, 16, 0, 0, 't', 'w', 'o', ' ', 'h', 'a', 'l', 'f'};
+    const uint16_t sum =
+        internetSum(Bytes(peer_ipv6.begin(), peer_ipv6.end()) + Bytes(all_nodes.begin(), all_nodes.end()) +
+                    Bytes{0, 0, 0, 16, 0, 0, 0, udp} + segment);
+    std::memcpy(&segment[6], &sum, sizeof sum);
+    const auto part = [&](size_t from, size_t to, uint8_t more, uint8_t id) {
+        const Bytes header = {udp, 0, 0, uint8_t(from | more), 0, 0, 0, id};
+        put(ethernetFrame(ipv6_type, ipv6Packet(fragment, peer_ipv6, all_nodes,
+                                                header + Bytes(&segment[from], &segment[from] + to - from))));
+    };
+    char text[20];
+    for (const bool passes : {false, true}) {
+        seen_by_firewall.clear();
+        whole_passes = passes;
+        part(0, 8, 1, passes);
+        EXPECT_EQ(seen_by_firewall, "");
+        part(8, 16, 0, passes);
+        EXPECT_EQ(seen_by_firewall, "56 ");
+        EXPECT_EQ(recv(listener, text, sizeof text, 0), passes ? 8 : -1);
+        part(0, 16, 0, 7); // a fragment that is all there is
+        EXPECT_EQ(seen_by_firewall, "56 64 ");
+        EXPECT_EQ(recv(listener, text, sizeof text, 0), passes ? 8 : -1);
+    }
+    ztFirewallEnabled = 0;
+}
+
 // ---------------------------------------------------------------------------------------------------------- ARP and ping
 
 TEST_F(HooksTest, TellsOfDuplicateAddressesPingsAndReverseArp) {

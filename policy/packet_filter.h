@@ -4,6 +4,7 @@
 // that fits it. Nothing here waits or needs memory while it judges.
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 #include <optional>
 #include <vector>
@@ -33,10 +34,12 @@ struct AddressPair {
 struct PortSpan {
     uint16_t first = 0, last = 0xFFFF;
     bool has(uint16_t port) const { return first <= port && port <= last; }
+    bool operator==(const PortSpan&) const = default;
 };
 struct ServicePorts {
     uint8_t protocol; // 0: any
     PortSpan local, remote;
+    bool operator==(const ServicePorts&) const = default;
 };
 
 struct FilterRule {
@@ -49,7 +52,9 @@ class PacketFilter {
 public:
     static constexpr int slots = 25;
 
-    void setRule(int slot, FilterRule rule); // the lowest slot is tried first
+    static constexpr int most_services = 128; // different ones, of all rules together
+
+    void setRule(int slot, const FilterRule& rule); // the lowest slot is tried first
 
     // What fits no rule is dropped when it is IPv4, and passes when it is IPv6.
     bool passes(const PacketFacts& packet);
@@ -60,7 +65,18 @@ public:
     const Counts& counts(int slot) const { return counts_[size_t(slot)]; }
 
 private:
-    std::array<std::optional<FilterRule>, slots> rules_;
+    // Rules share services, so each is compared once, and rules only look up the outcome.
+    using Services = std::bitset<most_services>;
+    struct Rule {
+        bool allows, has_any_address, has_any_service;
+        AddressPair addresses;
+        Services services;
+    };
+    size_t numberOf(const ServicePorts& service);
+    Services servicesOf(const PacketFacts& packet) const;
+
+    std::vector<ServicePorts> services_;
+    std::array<std::optional<Rule>, slots> rules_;
     std::array<Counts, slots> counts_;
 };
 

@@ -1,5 +1,6 @@
 // Services of printers that do not describe them to the device.
 
+#include "datastore/syslog.h"
 #include "policy/policy.h"
 #include "policy/policy_tables.h"
 #include "policy/predefined.h"
@@ -72,6 +73,7 @@ bool renameTemplates(uint32_t offered, bool describes, int* result) {
             writeRow(session.handle(), key_service_templates, row, services) &&
             writeWord(session.handle(), key_policy_log_code, describes ? templates_kept : templates_renamed);
         if (!written) *result = -1;
+        tcpSyslogFormatC(0, syslog_information, services.name);
     }
     if (*result == 0 && session.commit() != 0) *result = -1;
     return had_peripheral;

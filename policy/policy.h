@@ -19,7 +19,7 @@ extern Semaphore* pmIpsecStartupSem; // given once, when the stored policy is in
 // All of it: the firewall, the manager, and waiting until no packet can pass that the stored policy forbids. 0, or -1.
 int startPolicy();
 
-// The services that the device has before any application, registered for rules.
+// Registers the services of the ground floor, which is up before the policy. 0, or -1 when one found no place.
 int registerBuiltInServices();
 
 // ------------------------------------------------------------------------------------------- for the room itself

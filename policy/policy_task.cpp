@@ -132,31 +132,4 @@ int startPolicy() {
     return semTake(pmIpsecStartupSem, wait_forever);
 }
 
-int registerBuiltInServices() {
-    constexpr uint32_t traps = 30000;
-    PmService services[11];
-    PmService* next = services;
-    const auto message = [&next](const char* name, uint32_t protocol, uint32_t kind, uint32_t type,
-                                 uint32_t category) {
-        pmSetService(next++, pm_server, name, protocol, 0, 0, 0, kind, type, 0, pm_free, pm_of_device,
-                     category);
-    };
-    message("IGMPv2", pm_igmp, pm_no_port, 0, pm_discovery_service);
-    message("ICMPv4", pm_icmp, pm_no_port, 0, pm_every_service);
-    message("ICMPv4", pm_icmp, pm_single_port, 0, pm_discovery_service);
-    message("ICMPv4", pm_icmp, pm_single_port, 8, pm_discovery_service);
-    pmSetSimpleService(next++, "DNS", pm_client, 53, 53, pm_udp, pm_of_device, pm_every_service);
-    pmSetSimpleService(next++, "DNS", pm_client, 53, 53, pm_tcp, pm_of_device, pm_every_service);
-    pmSetSimpleService(next++, "SNMP", pm_server, 161, 161, pm_udp, pm_of_device, pm_management_service);
-    pmSetService(next++, pm_client, "SNMP Traps", pm_udp, pm_any_port, 0, 0, pm_single_port, traps, traps,
-                 pm_free, pm_of_device, pm_management_service);
-    message("ICMPv6", pm_icmpv6, pm_no_port, 0, pm_every_service);
-    message("ICMPv6", pm_icmpv6, pm_single_port, 128, pm_discovery_service);
-    message("ICMPv6", pm_icmpv6, pm_single_port, 129, pm_discovery_service);
-    int result = 0;
-    for (PmService& service : services)
-        if (const int answer = pmRegisterService(&service); answer != 0 && answer != pm_merged) result = -1;
-    return result;
-}
-
 } // namespace vireo

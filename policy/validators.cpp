@@ -83,9 +83,13 @@ bool isPrefixLength(const char* text, long longest) {
     return *text >= '0' && *text <= '9' && *end == 0 && length >= 1 && length <= longest;
 }
 
-int checkIpId(PmIpId id) {
-    id.first[sizeof id.first - 1] = id.second[sizeof id.second - 1] = 0;
+bool isText(const char (&field)[sizeof PmIpId::first]) {
+    return strnlen(field, sizeof field) < sizeof field;
+}
+
+int checkIpId(const PmIpId& id) {
     if (id.kind > pm_no_address) return pm_error_value;
+    if (!isText(id.first) || !isText(id.second)) return pm_error_address;
     const bool second_is_zero = !std::strcmp(id.second, "0");
     if (id.kind == pm_no_address) return !std::strcmp(id.first, "0") && second_is_zero ? 0 : pm_error_reference;
 
@@ -148,7 +152,7 @@ int validatePmIdPolicy(Key, const void* value) {
     const auto row = copyOf<PmIdPolicy>(value);
     int errors = checkName(row.name) | checkIpId(row.local) | checkIpId(row.remote);
     if (!isTemplateWord(row.word, 0x80, {0x20, 0x40})) errors |= pm_error_value;
-    if (isSingle(row.local) && isSingle(row.remote)) {
+    if (errors == 0 && isSingle(row.local) && isSingle(row.remote)) {
         const IpText local(row.local.first), remote(row.remote.first);
         if (local.family == remote.family && !std::memcmp(local.bytes, remote.bytes, sizeof local.bytes))
             errors |= pm_error_same_address;

@@ -6,6 +6,7 @@
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/manager.h"
 #include "platform/task.h"
+#include "policy/services.h"
 #include "printsvc/print_port.h"
 #include "printsvc/print_statistics.h"
 
@@ -48,6 +49,13 @@ int validateUpTo(Key, const void* value) {
     return -1;
 }
 
+PmService policyService(int port) {
+    PmService service;
+    pmSetSimpleService(&service, "P9100", pm_server, uint32_t(port), uint32_t(port), pm_tcp, pm_of_device,
+                       pm_print_service);
+    return service;
+}
+
 class RawPortService {
 public:
     void run();
@@ -60,6 +68,7 @@ private:
     void openPorts();
     void closePorts();
     void followExtraPorts();
+    void registerExtraPorts(const std::vector<int>& wanted);
     void onChange(const Notification& change);
     void wait();
     void followConditions();
@@ -68,6 +77,7 @@ private:
     bool ends_ = false;
     PrintPortConditions conditions_;
     std::vector<std::unique_ptr<PrintPort>> ports_;
+    std::vector<int> registered_; // the user's own ports that firewall rules can name
 };
 
 void RawPortService::openPorts() {
@@ -84,12 +94,28 @@ void RawPortService::closePorts() {
     dmSetUint32(key_raw_port_busy, 0);
 }
 
+void RawPortService::registerExtraPorts(const std::vector<int>& wanted) {
+    const auto has = [](const std::vector<int>& ports, int port) {
+        return std::find(ports.begin(), ports.end(), port) != ports.end();
+    };
+    for (const int port : registered_) {
+        const PmService service = policyService(port);
+        if (!has(wanted, port)) pmUnregisterService(&service);
+    }
+    for (const int port : wanted) {
+        PmService service = policyService(port);
+        if (!has(registered_, port)) pmRegisterService(&service);
+    }
+    registered_ = wanted;
+}
+
 // Opens and closes the user's own ports as the settings say; the others go on undisturbed.
 void RawPortService::followExtraPorts() {
     const uint32_t count = dmGetUint32D(key_extra_port_count, 0);
     std::vector<int> wanted;
     for (int i = 0; i < extra_ports && static_cast<uint32_t>(i) < count; ++i)
         if (const uint32_t port = dmGetUint32D(key_extra_port, 0, i)) wanted.push_back(static_cast<int>(port));
+    registerExtraPorts(wanted);
     std::erase_if(ports_, [&](const auto& port) {
         return port->tcpPort() < first_port || port->tcpPort() >= first_port + tcpGetPorts()
                    ? std::find(wanted.begin(), wanted.end(), port->tcpPort()) == wanted.end()
@@ -212,6 +238,8 @@ int vireo_p9100init() {
 }
 
 int vireo_p9100actv() {
+    PmService service = policyService(first_port);
+    pmRegisterService(&service);
     return taskSpawn("loamp9100", 70, 0, 0x10000, p9100Main) == -1 ? -1 : 0;
 }
 

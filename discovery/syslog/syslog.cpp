@@ -8,6 +8,7 @@
 #include "discovery/syslog/monitor.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/device_facts.h"
+#include "policy/services.h"
 
 #include <cstring>
 
@@ -44,6 +45,10 @@ int syslogInit() {
     dmKeepUint32(key_syslog_limit, 10);
     dmKeepUint32(key_syslog_threshold, 7);
     dmKeepString(key_latest_message, "", latest_message_size, nullptr, tcpGetPorts());
+
+    PmService service;
+    pmSetSimpleService(&service, "Syslog", pm_client, 514, 514, pm_udp, pm_of_device, pm_every_service);
+    pmRegisterService(&service);
 
     client = new TcpSyslog;
     setSyslogClient([](unsigned printer_port, uint16_t message, const SyslogArguments& arguments) {
