@@ -26,6 +26,7 @@
 #include "platform/task.h"
 #include "printerlink/hlio.h"
 #include "printerlink/start.h"
+#include "reactor/fd_devices.h"
 #include "startup/card_identity.h"
 #include "startup/device_summary.h"
 #include "startup/protocol_switches.h"
@@ -91,6 +92,7 @@ void createCaptureDevices() {
 
 void bringUpStorage(const Product& product) {
     const int start_type = sysGetStartType();
+    utilInit();
     bgPollInit();
     tmInit();
     nvsInit();

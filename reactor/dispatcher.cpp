@@ -1,0 +1,133 @@
+#include "reactor/dispatcher.h"
+
+#include "datastore/log.h"
+#include "platform/io.h"
+#include "platform/task.h"
+
+#include <algorithm>
+#include <cassert>
+#include <cstring>
+
+namespace vireo {
+
+namespace {
+
+constexpr LogCode report_retired = 0x4D0D00F2;
+
+bool readsSet(eEventType type) {
+    return type != eEventType::write;
+}
+
+template<class Predicate>
+bool eraseFirst(EventIdVector& list, size_t from, Predicate matches) {
+    const auto found = std::find_if(list.begin() + static_cast<ptrdiff_t>(from), list.end(), matches);
+    if (found == list.end()) return false;
+    list.erase(found);
+    return true;
+}
+
+} // namespace
+
+int Application::validatePackageKeyValue(Key, const void* value) {
+    uint32_t word;
+    std::memcpy(&word, value, sizeof word);
+    return word == 1 || word == 2 ? 0 : -1;
+}
+
+EventHandler::~EventHandler() {
+    if (dispatcher_) dispatcher_->forget(this);
+}
+
+InitiationDispatcher::~InitiationDispatcher() {
+    for (const EventId& id : registered_)
+        id.handler->dispatcher_ = nullptr;
+}
+
+// --------------------------------------------------------------------------------------------------------- registration
+
+void InitiationDispatcher::registerHandler(EventHandler* handler, eEventType type) {
+    assert(!handler->dispatcher_ || handler->dispatcher_ == this);
+    handler->dispatcher_ = this;
+    registered_.push_back({handler, type});
+}
+
+// What is not handed out yet is not handed out any more.
+void InitiationDispatcher::removeHandler(EventHandler* handler, eEventType type) {
+    const auto same = [id = EventId{handler, type}](const EventId& other) { return other == id; };
+    if (eraseFirst(registered_, 0, same) && next_ < selected_.size()) eraseFirst(selected_, next_, same);
+}
+
+void InitiationDispatcher::forget(EventHandler* handler) {
+    const auto its = [handler](const EventId& id) { return id.handler == handler; };
+    while (eraseFirst(registered_, 0, its)) {
+    }
+    while (next_ < selected_.size() && eraseFirst(selected_, next_, its)) {
+    }
+    if (dispatched_ == handler) dispatched_ = nullptr;
+}
+
+// Each deletion changes the list.
+void InitiationDispatcher::deleteRetired() {
+    const auto retired = [](const EventId& id) { return id.handler->getSignature() == eSig::retired; };
+    for (;;) {
+        const auto found = std::find_if(registered_.begin(), registered_.end(), retired);
+        if (found == registered_.end()) return;
+        delete found->handler;
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------------- one pass
+
+void InitiationDispatcher::handleEvents() {
+    assert(!dispatched_ && selected_.empty()); // a handler must not wait for the others
+    deleteRetired();
+    collect();
+    if (select())
+        for (next_ = 0; next_ < selected_.size();)
+            dispatch(selected_[next_++]);
+    selected_.clear();
+    next_ = 0;
+}
+
+void InitiationDispatcher::collect() {
+    for (const EventId& id : registered_)
+        if (id.handler->wait(id.type) != cDontWait && id.handler->getSignature() == eSig::active)
+            selected_.push_back(id);
+}
+
+bool InitiationDispatcher::select() {
+    fd_set read, write;
+    int highest = 0, seconds = cWaitForever;
+    for (const auto& [handler, type] : selected_) {
+        const int descriptor = handler->getHandle().descriptor;
+        FD_SET(descriptor, readsSet(type) ? &read : &write);
+        if (readsSet(type)) seconds = std::min(seconds, handler->wait(type));
+        highest = std::max(highest, descriptor);
+    }
+    const timeval time{std::max(seconds, 0), 0};
+    if (vireo::select(highest + 1, &read, &write, nullptr, seconds == cWaitForever ? nullptr : &time) < 0) {
+        taskDelay(1); // a service that only repeats this would take the processor from all others
+        return false;
+    }
+    const auto idle = [&](const EventId& id) {
+        return !FD_ISSET(id.handler->getHandle().descriptor, readsSet(id.type) ? &read : &write) &&
+               id.handler->wait(id.type) != 0;
+    };
+    for (auto id = selected_.begin(); id != selected_.end();)
+        id = idle(*id) ? selected_.erase(id) : id + 1;
+    return true;
+}
+
+void InitiationDispatcher::dispatch(EventId event) {
+    if (event.handler->getSignature() != eSig::active) {
+        lmcLog(log_error, report_retired, nullptr, 0, application_ ? application_->getModuleId() : 0, 0,
+               cause_bad_handle, "an event for a handler that is about to be deleted");
+        return;
+    }
+    dispatched_ = event.handler;
+    event.handler->handleEvent(event.type);
+    if (dispatched_ && dispatched_->getSignature() == eSig::retired) delete dispatched_;
+    dispatched_ = nullptr;
+}
+
+} // namespace vireo
