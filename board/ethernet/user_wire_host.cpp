@@ -50,6 +50,17 @@ in_addr claimedAddress(Frame frame) {
     return claimed;
 }
 
+// Groups end at this wire: libslirp would pass their datagrams on to the host's network, where nobody could reach the printer
+// that announces itself in them. IPv6 needs some to find its neighbours.
+bool isForOthersToo(Frame frame) {
+    constexpr size_t type = 12, next_header = header_size + 6;
+    constexpr uint8_t icmpv6 = 58;
+    if (frame[0] == 0x33)
+        return frame.size() > next_header && frame[type] == 0x86 && frame[type + 1] == 0xDD &&
+               frame[next_header] != icmpv6;
+    return frame[0] == 0x01;
+}
+
 class UserWire final : public OutsideWire {
 public:
     UserWire(Jack& jack, const UserNetwork& network) : OutsideWire(jack), network_(network) {
@@ -133,6 +144,7 @@ private:
     // --- in the wire's thread
 
     void transmit(Frame frame) override {
+        if (isForOthersToo(frame)) return;
         follow(claimedAddress(frame));
         slirp_input(slirp_, frame.data(), static_cast<int>(frame.size()));
     }

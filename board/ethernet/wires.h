@@ -20,7 +20,8 @@ struct Forward {
 };
 
 // A network of its own inside the process, for which no rights are needed: 10.0.2.0/24 and fec0::/64 with a gateway to the
-// host's network, a DHCP, a DNS and a TFTP server. The device's service ports appear on the host; `forwards` says where.
+// host's network, a DHCP, a DNS and a TFTP server. Multicast stays inside. The device's service ports appear on the host;
+// `forwards` says where.
 struct UserNetwork {
     std::string tftp_folder; // what the TFTP server offers; none when it is empty
     std::string boot_file;   // the file that DHCP and BOOTP answers name

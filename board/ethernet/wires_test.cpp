@@ -264,6 +264,50 @@ TEST_F(WireTest, APortThatIsTakenIsSaidAndTheOthersWork) {
     close(other);
 }
 
+Bytes datagram(const Bytes& station, const Bytes& address, uint16_t port) {
+    Bytes frame = station;
+    const Bytes headers = {2,    0, 0, 0,  0, 1, 8, 0,                              // from the card, IPv4
+                           0x45, 0, 0, 32, 0, 0, 0, 0, 64, 17, 0, 0, 10, 0, 2, 15}; // four bytes of UDP data
+    frame.insert(frame.end(), headers.begin(), headers.end());
+    frame.insert(frame.end(), address.begin(), address.end());
+    uint32_t sum = 0;
+    for (size_t at = header_size; at < header_size + 20; at += 2)
+        sum += uint32_t{frame[at]} << 8 | frame[at + 1];
+    sum = ~((sum & 0xFFFF) + (sum >> 16));
+    frame[24] = static_cast<uint8_t>(sum >> 8);
+    frame[25] = static_cast<uint8_t>(sum);
+    const uint8_t udp[] = {
+        9, 9, static_cast<uint8_t>(port >> 8), static_cast<uint8_t>(port), 0, 12, 0, 0, 'h', 'e', 'y', '!'};
+    frame.insert(frame.end(), std::begin(udp), std::end(udp));
+    frame.resize(60);
+    return frame;
+}
+
+TEST_F(WireTest, TheUserWireLeadsToTheHostButKeepsGroupsIn) {
+    if (!leaveTheHostsNetwork() || std::system("ip route add multicast 224.0.0.0/4 dev lo") != 0)
+        GTEST_SKIP() << "needs the right to make a network namespace";
+    auto wire = openWire(card.jack, "user", {}, forwards, problem);
+    ASSERT_TRUE(wire) << problem;
+    EXPECT_TRUE(card.send(announcement(15)));
+
+    constexpr uint16_t port = 4000;
+    const int host = socket(AF_INET, SOCK_DGRAM, 0);
+    sockaddr_in here{};
+    here.sin_family = AF_INET;
+    here.sin_port = htons(port);
+    ASSERT_EQ(bind(host, reinterpret_cast<const sockaddr*>(&here), sizeof here), 0);
+    ip_mreq group{};
+    group.imr_multiaddr.s_addr = inet_addr("239.1.2.3");
+    group.imr_interface.s_addr = htonl(INADDR_LOOPBACK);
+    ASSERT_EQ(setsockopt(host, IPPROTO_IP, IP_ADD_MEMBERSHIP, &group, sizeof group), 0);
+
+    EXPECT_TRUE(card.send(datagram({0x01, 0, 0x5E, 1, 2, 3}, {239, 1, 2, 3}, port)));
+    EXPECT_EQ(kernel::waitForHost(host, POLLIN, 10), 0);
+    EXPECT_TRUE(card.send(datagram({0x52, 0x55, 10, 0, 2, 2}, {10, 0, 2, 2}, port)));
+    EXPECT_EQ(readFrom(host), (Bytes{'h', 'e', 'y', '!'}));
+    close(host);
+}
+
 // A BOOTP request with the DHCP options that ask for an address.
 Bytes dhcpDiscover() {
     const uint8_t headers[] = {0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 2,    0,    0,  0,  0,    1,
