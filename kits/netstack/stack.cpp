@@ -11,6 +11,7 @@
 #include "lwip/ip_addr.h"
 #include "lwip/netif.h"
 #include "lwip/priv/raw_priv.h"
+#include "lwip/priv/tcp_priv.h"
 #include "lwip/sys.h"
 #include "lwip/timeouts.h"
 
@@ -19,6 +20,14 @@ namespace {
 
 uint32_t (*clock_ms)() = nullptr;
 Judge judge = nullptr;
+
+// A peer that confirms a window probe but keeps its window shut leaves lwIP with a persist timer and nothing to send, at which the
+// timer's next tick would end the process.
+void stopIdlePersistTimers() {
+    for (tcp_pcb* pcb = tcp_active_pcbs; pcb; pcb = pcb->next) {
+        if (pcb->persist_backoff > 0 && (!pcb->unsent || pcb->unacked)) pcb->persist_backoff = 0;
+    }
+}
 
 void fillRandom(void* buffer, size_t size) {
     if (getrandom(buffer, size, 0) != ssize_t(size)) netstackFail("no random numbers", __FILE__, __LINE__);
@@ -36,6 +45,7 @@ void setJudge(Judge new_judge) {
 }
 
 uint32_t run() {
+    stopIdlePersistTimers();
     sys_check_timeouts();
     netif_poll_all();
     return sys_timeouts_sleeptime();
