@@ -4,6 +4,7 @@
 #include "net/interface.h"
 #include "net/socket.h"
 #include "platform/errors.h"
+#include "platform/symbols.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -162,6 +163,8 @@ uint32_t hostGetByName(const char* name) {
     address = addressInHostTable(name);
     return address == no_host && resolver.host ? resolver.host(name) : address;
 }
+
+static const ConsoleRoutine offer_look_up{"hostGetByName", hostGetByName};
 
 int hostGetByAddr(uint32_t address, char* name, int size) {
     for (const Host& host : hosts) {

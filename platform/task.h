@@ -33,6 +33,8 @@ TaskId taskSpawnBody(const char* name, int priority, int options, int stack_size
 template<class Result, class... Parameters>
 TaskId taskSpawn(const char* name, int priority, int options, int stack_size, Result (*entry)(Parameters...),
                  std::type_identity_t<Parameters>... arguments) {
+    static_assert((!std::is_reference_v<Parameters> && ...),
+                  "the caller's objects may be gone when the task runs");
     struct Call final : TaskBody {
         Result (*function)(Parameters...);
         std::tuple<Parameters...> arguments;

@@ -7,6 +7,7 @@
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/keys.h"
+#include "net/ipconfig/parameters.h"
 
 namespace vireo {
 
@@ -46,6 +47,7 @@ int tcpAppArpPingStopC() {
 void tcpAppArpPingC(uint32_t source, uint32_t destination, const uint8_t source_mac[6],
                     const uint8_t destination_mac[6]) {
     if (!bInProgress || !tcpArpPingCheckEnabled()) return;
+    if (destination == storedAddress(key_ip_address)) return; // somebody only looks whether we are there
     if (!tcpValidateSrcMAC(source_mac, destination_mac) || !tcpValidateDstMAC(destination_mac) ||
         !tcpMgrValidateIP2(source, 0, destination))
         return;

@@ -176,7 +176,7 @@ void followFqdn(const DhcpMessage& reply) {
     }
 }
 
-void saveSearchList(const std::vector<uint8_t>& list) {
+void saveSearchList(std::vector<uint8_t> list) {
     for (int attempt = 0; attempt < 10 && dmGetUint32D(loamKeyTMSessionStatus, 0) != 0; ++attempt)
         taskDelay(3 * sysClkRateGet());
     ConfigSession session(session_unattended | source_dhcp | session_read_write);

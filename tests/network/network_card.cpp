@@ -1,6 +1,6 @@
 // A card that does nothing but answer on the network: whatever comes to TCP or UDP port 9100 goes back, also what comes to the
-// group 239.1.2.3. It takes orders on its standard input: "plug", "unplug", and "connect ADDRESS PORT TEXT", whose answer it
-// prints.
+// group 239.1.2.3. It takes orders on its standard input: "plug", "unplug"; "connect ADDRESS PORT TEXT", whose answer it prints;
+// and "copy ADDRESS FILE MODE", which fetches a file with TFTP and stores it on that server as FILE.copy.
 //
 //     network_card rtl|umac WIRE ADDRESS GATEWAY
 
@@ -17,6 +17,7 @@
 #include "net/rtl_driver.h"
 #include "net/socket.h"
 #include "net/stack_start.h"
+#include "net/tftp/tftp_client.h"
 #include "net/umac_driver.h"
 #include "platform/device.h"
 #include "platform/watchdog.h"
@@ -87,17 +88,48 @@ std::string ask(const std::string& address, int port, const std::string& text) {
     return answer;
 }
 
+std::string readAll(int descriptor) {
+    std::string text;
+    char buffer[1000];
+    for (int length; (length = vireo::read(descriptor, buffer, sizeof buffer)) > 0;)
+        text.append(buffer, static_cast<size_t>(length));
+    vireo::close(descriptor);
+    return text;
+}
+
+std::string copy(const std::string& address, const std::string& file, const std::string& mode) {
+    const vireo::TftpHost host{.name = address.c_str()};
+    int data, errors;
+    if (vireo::ztTftpXfer(host, 0, file.c_str(), "get", mode.c_str(), &data, &errors, 15) < 0)
+        return "no get\n";
+    const std::string content = readAll(data);
+    std::string error = readAll(errors);
+    if (!error.empty()) return error;
+    const std::string copied = file + ".copy";
+    if (vireo::ztTftpXfer(host, 0, copied.c_str(), "put", mode.c_str(), &data, &errors, 15) < 0)
+        return "no put\n";
+    for (size_t sent = 0; sent < content.size();)
+        sent +=
+            static_cast<size_t>(vireo::write(data, &content[sent], static_cast<int>(content.size() - sent)));
+    vireo::shutdown(data, vireo::shut_write);
+    error = readAll(errors);
+    vireo::close(data);
+    return error.empty() ? "copied\n" : error;
+}
+
 void takeOrders(ethernet::Jack& jack) {
     char input[1000];
     while (kernel::waitForHost(STDIN_FILENO, POLLIN)) {
         const ssize_t length = ::read(STDIN_FILENO, input, sizeof input);
         if (length <= 0) return;
         std::istringstream line(std::string(input, static_cast<size_t>(length)));
-        std::string order, address, text;
+        std::string order, address, text, mode;
         int port;
         line >> order;
         if (order == "connect" && line >> address >> port >> text)
             std::cout << ask(address, port, text) << std::endl;
+        else if (order == "copy" && line >> address >> text >> mode)
+            std::cout << copy(address, text, mode) << std::flush;
         else
             jack.plug(order == "plug");
     }
