@@ -54,7 +54,10 @@ int addDomain(const Domain* domain) {
     const bool known = std::any_of(domains.begin(), domains.end(),
                                    [domain](const Domain* other) { return other->family == domain->family; });
     if (known) return -1;
-    if (domains.empty()) stackEvery(fast_timeout_ms, fastTimeouts);
+    static bool ticking = false;
+    const bool ticks = std::any_of(domain->protocols.begin(), domain->protocols.end(),
+                                   [](const Protocol& protocol) { return protocol.fast_timeout != nullptr; });
+    if (ticks && !std::exchange(ticking, true)) stackEvery(fast_timeout_ms, fastTimeouts);
     domains.push_back(domain);
     return 0;
 }

@@ -450,6 +450,17 @@ TEST_F(PrintTest, SevenClientsWaitAndTheEighthTriesAgain) {
     EXPECT_TRUE(connect(1008)) << "there is room again";
 }
 
+TEST_F(PrintTest, HalfAHandshakeTakesNobodysPlace) {
+    guMultTcpConn = 1;
+    const Ipv4Header header = to(tcp);
+    for (uint16_t from = 2001; from < 2021; ++from) {
+        put(ethernetFrame(ipv4_type, ipv4Packet(header, tcpSegment(header, {from, 9100}, 2, 100))));
+    }
+    sent();
+    EXPECT_TRUE(connect(1001));
+    EXPECT_GE(accept(listener, nullptr, nullptr), 0);
+}
+
 TEST_F(PrintTest, OneAtATimeUntilItIsClosedEvenWhenTheRuleChangesMeanwhile) {
     uint32_t rule = 1;
     ioctl(server, stack_set_print_rule, &rule);

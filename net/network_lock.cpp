@@ -24,6 +24,7 @@ int VIREO_splnet() {
     assert(splSemId);
     const TaskId self = taskIdSelf();
     if (splTid == self) return 1;
+    taskSafe(); // a task that is deleted in the middle of the stack would leave it in pieces
     semTake(splSemId, wait_forever);
     splTid = self;
     return 0;
@@ -42,6 +43,7 @@ void VIREO_splx(int level) {
     if (ending) ending();
     splTid = 0;
     semGive(splSemId);
+    taskUnsafe();
 }
 
 bool WaitPoint::wait(int ticks) {

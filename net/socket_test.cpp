@@ -360,6 +360,9 @@ TEST_F(SocketTest, ResourceRecordsAnswerResultCodes) {
     EXPECT_EQ(accepted, nullptr);
     EXPECT_EQ(qvNetClose(&accepted), qv_bad_resource);
     EXPECT_EQ(qvNetSend(accepted, "abc", 3, 0), qv_bad_resource);
+    EXPECT_EQ(qvHandleDestroy(&handle), qv_ok);
+    EXPECT_EQ(qvNetClose(&connecting), qv_ok);
+    EXPECT_EQ(qvNetClose(&listening), qv_ok);
 }
 
 TEST_F(SocketTest, DescriptorsOfThePosixFamilyAnswerAFewErrors) {

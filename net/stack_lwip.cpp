@@ -2,6 +2,7 @@
 
 #include "board/kernel/kernel.h"
 #include "kits/netstack/stack.h"
+#include "net/network_task.h"
 #include "net/stack.h"
 
 #include <algorithm>
@@ -20,6 +21,17 @@ uint32_t milliseconds() {
     return uint32_t(kernel::nanoseconds() / 1'000'000);
 }
 
+bool may_rest = true; // nobody has asked for calls more often than once a second
+bool resting = false; // the network task comes back in a second only
+
+// The card gets at once what it sent to itself, and timers that were just started are looked after.
+void beforeUnlocking() {
+    netif_poll_all();
+    if (!resting || !netstack::busy()) return;
+    resting = false;
+    netJobAdd([](void*) {}, nullptr);
+}
+
 struct Repeated {
     int milliseconds;
     void (*routine)();
@@ -36,7 +48,7 @@ void repeat(void* argument) {
 void stackStart() {
     NetworkLock lock;
     netstack::start(milliseconds);
-    setLockEnding(netif_poll_all); // the card gets at once what it sent to itself
+    setLockEnding(beforeUnlocking);
     addLoopback();
     startJudging();
     watchIpv6();
@@ -47,12 +59,15 @@ void stackEvery(int milliseconds, void (*routine)()) {
     static std::deque<Repeated> all;
     NetworkLock lock;
     all.push_back({milliseconds, routine});
+    if (milliseconds < 1000) may_rest = false;
     sys_timeout(uint32_t(milliseconds), repeat, &all.back());
 }
 
 int stackRun() {
     NetworkLock lock;
-    return int(netstack::run()) / ms_per_tick + 1;
+    const auto ticks = int(netstack::run(may_rest)) / ms_per_tick + 1;
+    resting = may_rest && !netstack::busy();
+    return ticks;
 }
 
 int systemError(err_t error) {

@@ -171,11 +171,11 @@ int TcpSocket::listen(int backlog) {
     return 0;
 }
 
-// Seven connections may wait, or only one may exist at all.
+// Seven connections may wait, or only one may exist at all. Those that are still shaking hands do not count: anybody can begin that,
+// under any name.
 bool TcpSocket::admits() const {
-    constexpr int most_waiting = 7;
-    if (guMultTcpConn == 0) return listener_pcb_->accepts_pending < most_waiting;
-    return guTcpPrintConn == 0 && listener_pcb_->accepts_pending == 0;
+    constexpr size_t most_waiting = 7;
+    return guMultTcpConn == 0 ? accepted_.size() < most_waiting : guTcpPrintConn == 0 && accepted_.empty();
 }
 
 err_t TcpSocket::onAccept(void* argument, tcp_pcb* pcb, err_t error) {
@@ -475,17 +475,25 @@ std::shared_ptr<Socket> makeTcpSocket(int family) {
     return pcb ? std::make_shared<TcpSocket>(family, pcb) : nullptr;
 }
 
-// A connection that a print service has no room for is not answered at all: its client tries again by itself.
+// A connection that a print service has no room for is not answered at all: its client tries again by itself. So is the end of a
+// handshake when another one took the last place meanwhile.
 bool admitSegment(const pbuf* packet, int header_length) {
     if (print_listeners.empty()) return true;
     tcp_hdr header;
     if (pbuf_copy_partial(packet, &header, sizeof header, uint16_t(header_length)) < sizeof header) return true;
-    if ((TCPH_FLAGS(&header) & (TCP_SYN | TCP_ACK)) != TCP_SYN) return true;
-    const uint16_t port = lwip_ntohs(header.dest);
+    const uint16_t port = lwip_ntohs(header.dest), from = lwip_ntohs(header.src);
     const auto listener =
         std::find_if(print_listeners.begin(), print_listeners.end(),
                      [port](const TcpSocket* candidate) { return candidate->port() == port; });
-    return listener == print_listeners.end() || (*listener)->admits();
+    if (listener == print_listeners.end() || (*listener)->admits()) return true;
+    if (TCPH_FLAGS(&header) & TCP_RST) return true;
+    if (TCPH_FLAGS(&header) & TCP_SYN) return false;
+    for (const tcp_pcb* pcb = tcp_active_pcbs; pcb; pcb = pcb->next) {
+        const bool meant = pcb->local_port == port && pcb->remote_port == from &&
+                           ip_addr_cmp(&pcb->remote_ip, ip_current_src_addr());
+        if (meant) return pcb->state != SYN_RCVD;
+    }
+    return true;
 }
 
 } // namespace vireo

@@ -7,8 +7,10 @@
 #include <openssl/sha.h>
 #include <sys/random.h>
 
+#include "lwip/igmp.h"
 #include "lwip/init.h"
 #include "lwip/ip_addr.h"
+#include "lwip/mld6.h"
 #include "lwip/netif.h"
 #include "lwip/priv/raw_priv.h"
 #include "lwip/priv/tcp_priv.h"
@@ -20,6 +22,7 @@ namespace {
 
 uint32_t (*clock_ms)() = nullptr;
 Judge judge = nullptr;
+uint32_t started = 0; // when the timers that run once a second began
 
 // A peer that confirms a window probe but keeps its window shut leaves lwIP with a persist timer and nothing to send, at which the
 // timer's next tick would end the process.
@@ -37,6 +40,7 @@ void fillRandom(void* buffer, size_t size) {
 
 void start(uint32_t (*milliseconds)()) {
     clock_ms = milliseconds;
+    started = milliseconds();
     lwip_init();
 }
 
@@ -44,11 +48,27 @@ void setJudge(Judge new_judge) {
     judge = new_judge;
 }
 
-uint32_t run() {
+uint32_t run(bool may_rest) {
     stopIdlePersistTimers();
     sys_check_timeouts();
     netif_poll_all();
-    return sys_timeouts_sleeptime();
+    if (!may_rest || busy()) return sys_timeouts_sleeptime();
+    constexpr uint32_t second = 1000;
+    return second - (clock_ms() - started) % second;
+}
+
+bool busy() {
+    if (tcp_active_pcbs || tcp_tw_pcbs) return true;
+    netif* interface;
+    NETIF_FOREACH(interface) {
+        for (const igmp_group* group = netif_igmp_data(interface); group; group = group->next) {
+            if (group->timer > 0) return true;
+        }
+        for (const mld_group* group = netif_mld6_data(interface); group; group = group->next) {
+            if (group->timer > 0) return true;
+        }
+    }
+    return false;
 }
 
 uint32_t random() {
