@@ -18,6 +18,7 @@
 #define LWIP_ARP 1
 #define ARP_TABLE_SIZE 127
 #define ARP_QUEUEING 1
+#define ETHARP_SUPPORT_STATIC_ENTRIES 1
 #define ARP_QUEUE_LEN 8
 #define LWIP_IPV4 1
 #define IP_FORWARD 0
