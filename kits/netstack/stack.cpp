@@ -100,6 +100,11 @@ void netstackFail(const char* message, const char* file, int line) {
     std::abort();
 }
 
+// An interface that is its own gateway has no router: everybody is on its link. Null stands for the gateway.
+const ip4_addr* netstackNextHop(const netif* interface, const ip4_addr* destination) {
+    return ip4_addr_cmp(netif_ip4_gw(interface), netif_ip4_addr(interface)) ? destination : nullptr;
+}
+
 // Initial sequence numbers as RFC 6528 asks: a secret function of the connection, plus a clock.
 uint32_t netstackSequence(const ip_addr* local, uint16_t local_port, const ip_addr* remote,
                           uint16_t remote_port) {

@@ -49,8 +49,8 @@ bool ask(int frames, const char* interface, DhcpMessage& request, int ticks) {
         uint8_t record[2048];
         const CapturedFrame frame(record, read(frames, record, sizeof record));
         if (!frame.packet) continue;
-        auto reply =
-            DhcpMessage::parse(udpData({frame.packet, static_cast<size_t>(frame.length)}, dhcp_client_port));
+        auto reply = DhcpMessage::parse(
+            udpData({frame.packet, static_cast<size_t>(frame.length)}, dhcp_client_port), false);
         if (!reply || !isAnswer(*reply, request)) continue;
         if (reply->server == 0) reply->server = loadLittle32(frame.packet + 12);
         if (saveReply(*reply, ReplyKind::bootp)) return true;
@@ -78,9 +78,9 @@ void run() {
         statusWarn(key_ipv4_status, status_only_bootp);
 
     // Devices that were switched on together do not ask together.
-    const int apart = (request.mac[3] + request.mac[4] + request.mac[5]) % 5;
-    while (!task.stopping() && !ask(frames, interface, request, (request_seconds + apart) * sysClkRateGet())) {
-    }
+    int seconds = request_seconds + (request.mac[3] + request.mac[4] + request.mac[5]) % 5;
+    while (!task.stopping() && !ask(frames, interface, request, seconds * sysClkRateGet()))
+        seconds = request_seconds;
     close(frames);
     statusClearRange(key_ipv4_status, status_first_option, status_only_bootp);
     statusClearRange(key_ipv4_status, status_asking, status_asking);

@@ -14,11 +14,12 @@ namespace {
 constexpr uint32_t everybody = 0xFFFFFFFF;
 constexpr uint32_t endless_lease = 0xFFFFFFFF, shortest_lease = 60;
 constexpr size_t least_message = 300; // some servers drop shorter ones
+constexpr size_t longest_bootp_reply = 300;
 constexpr int first_wait = 4, longest_wait = 304, attempts = 5;
 constexpr int discovers_in_a_round = 7, wait_after_a_round = 150;
 constexpr int discovers_before_old_address = 5;
 constexpr int naks_before_warning = 5;
-constexpr int64_t least_renewal_wait = 15;
+constexpr int64_t least_renewal_wait = 15, least_rebinding_wait = 61;
 constexpr int64_t force_renew_pause = 28800; // seconds between two that are obeyed
 
 // Half the time that is left, but not a volley at the end.
@@ -73,7 +74,8 @@ void DhcpClient::sendDiscover(bool new_exchange) {
     DhcpWriter message;
     message.addNumber(dhcp_option::message_type, dhcp_discover, 1);
     host_.addOptions(message, nullptr);
-    host_.send(message.finish(header(true), least_message), 0, everybody);
+    // The number stays the same in one exchange, so that an offer which comes late still counts.
+    host_.send(message.finish(header(new_exchange), least_message), 0, everybody);
 }
 
 // The request that belongs to the state: for the chosen offer, or for the lease that there is.
@@ -103,6 +105,7 @@ void DhcpClient::sendDecline(const DhcpMessage& answer, bool in_use) {
     DhcpWriter message;
     message.addNumber(dhcp_option::message_type, dhcp_decline, 1);
     message.addAddress(dhcp_option::requested_address, answer.offered);
+    host_.addIdentity(message);
     message.addAddress(dhcp_option::server, answer.address(dhcp_option::server));
     message.add(dhcp_option::message, in_use ? "IP address (" + address + ") is already in use."
                                              : "IP address (" + address + ") doesn't match requested value.");
@@ -135,8 +138,9 @@ void DhcpClient::beginAfterLoss() {
 }
 
 void DhcpClient::onOffer(const DhcpMessage& message) {
+    if (message.type() == 0 && !host_.acceptsBootp()) return;
     const bool is_offer = message.type() == dhcp_offer && message.has(dhcp_option::server);
-    const bool is_bootp = message.type() == 0 && host_.acceptsBootp();
+    const bool is_bootp = message.type() == 0 && message.size <= longest_bootp_reply;
     if (!is_offer && !is_bootp) return host_.warn(status_dhcp_refused);
     if (leaseTimeOf(message) < shortest_lease) return host_.warn(status_lease_too_short);
     if (message.offered == 0 || !host_.preferOffer(offer_ ? &*offer_ : nullptr, message))
@@ -190,7 +194,7 @@ void DhcpClient::onAnswerToRequest(const DhcpMessage& message) {
 bool DhcpClient::checkAndTake(const DhcpMessage& answer, int64_t start) {
     const uint32_t wanted = state_ == State::verifying ? lease_->parameters.offered : offer_->offered;
     const bool matches = answer.offered == wanted && leaseTimeOf(answer) >= shortest_lease;
-    if (!matches || (state_ != State::verifying && host_.addressInUse(answer.offered))) {
+    if (!matches || host_.addressInUse(answer.offered)) {
         sendDecline(answer, matches);
         return false;
     }
@@ -245,6 +249,7 @@ void DhcpClient::onLeaseTime() {
     if (now >= lease_->endAt()) return beginAfterLoss();
     if (now < lease_->rebindAt()) return startRenewal(State::renewing, lease_->rebindAt());
     startRenewal(State::rebinding, lease_->endAt());
+    if (lease_->endAt() - now < 2 * least_rebinding_wait) wake_at_ = lease_->endAt();
 }
 
 void DhcpClient::renewalTimedOut() {
@@ -323,6 +328,7 @@ void DhcpClient::release(bool tell) {
         head.client = lease_->parameters.offered;
         DhcpWriter message;
         message.addNumber(dhcp_option::message_type, dhcp_release_message, 1);
+        host_.addIdentity(message);
         message.addAddress(dhcp_option::server, lease_->parameters.address(dhcp_option::server));
         message.add(dhcp_option::message,
                     "Releasing the current IP address (" + dottedForm(head.client) + ").");

@@ -31,6 +31,7 @@ public:
     virtual bool addressInUse(uint32_t address) = 0; // asks the network; takes half a second
 
     virtual void addOptions(DhcpWriter& message, const DhcpLease* lease) = 0;
+    virtual void addIdentity(DhcpWriter& message) = 0; // by which servers find the lease again
     virtual int64_t timeToCollectOffers() = 0;
     virtual bool preferOffer(const DhcpMessage* best, const DhcpMessage& offer) = 0;
     virtual bool acceptsBootp() = 0;

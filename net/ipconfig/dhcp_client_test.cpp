@@ -38,6 +38,7 @@ struct DhcpClientTest : testing::Test, DhcpHost {
     const uint8_t* mac() override { return address; }
     bool addressInUse(uint32_t) override { return address_is_taken; }
     void addOptions(DhcpWriter&, const DhcpLease*) override {}
+    void addIdentity(DhcpWriter&) override {}
     int64_t timeToCollectOffers() override { return 5; }
     bool preferOffer(const DhcpMessage* best, const DhcpMessage&) override { return !best; }
     bool acceptsBootp() override { return false; }

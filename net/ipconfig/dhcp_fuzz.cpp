@@ -28,6 +28,7 @@ struct FuzzHost final : DhcpHost {
     }
     bool addressInUse(uint32_t address) override { return address % 7 == 0; }
     void addOptions(DhcpWriter&, const DhcpLease*) override {}
+    void addIdentity(DhcpWriter&) override {}
     int64_t timeToCollectOffers() override { return 5; }
     bool preferOffer(const DhcpMessage* best, const DhcpMessage&) override { return !best; }
     bool acceptsBootp() override { return true; }

@@ -35,7 +35,7 @@ void readOptions(std::span<const uint8_t> area, DhcpMessage& message) {
             return;
         }
         std::vector<uint8_t>& value = message.options[code];
-        if (code != dhcp_option::interlock) value.clear();
+        if (code != dhcp_option::interlock && code != dhcp_option::search_list) value.clear();
         value.insert(value.end(), area.begin() + 2, area.begin() + 2 + area[1]);
         area = area.subspan(2u + area[1]);
     }
@@ -43,18 +43,19 @@ void readOptions(std::span<const uint8_t> area, DhcpMessage& message) {
 
 } // namespace
 
-std::optional<DhcpMessage> DhcpMessage::parse(std::span<const uint8_t> bytes) {
-    if (bytes.size() < at_options || bytes[at_operation] != operation_reply ||
-        loadBig32(&bytes[at_cookie]) != magic_cookie)
-        return {};
+std::optional<DhcpMessage> DhcpMessage::parse(std::span<const uint8_t> bytes, bool needs_cookie) {
+    if (bytes.size() < at_options || bytes[at_operation] != operation_reply) return {};
+    const bool has_cookie = loadBig32(&bytes[at_cookie]) == magic_cookie;
+    if (needs_cookie && !has_cookie) return {};
     DhcpMessage message;
+    message.size = bytes.size();
     message.transaction = loadBig32(&bytes[at_transaction]);
     message.client = loadLittle32(&bytes[at_client]);
     message.offered = loadLittle32(&bytes[at_offered]);
     message.server = loadLittle32(&bytes[at_server]);
     message.relay = loadLittle32(&bytes[at_relay]);
     std::copy_n(&bytes[at_mac], sizeof message.mac, message.mac);
-    readOptions(bytes.subspan(at_options), message);
+    if (has_cookie) readOptions(bytes.subspan(at_options), message);
 
     const auto file = bytes.subspan(at_boot_file, boot_file_size),
                name = bytes.subspan(at_server_name, server_name_size);
@@ -76,8 +77,18 @@ std::optional<DhcpMessage> DhcpMessage::parse(std::span<const uint8_t> bytes) {
 void DhcpMessage::openVendorOptions() {
     const auto found = options.find(dhcp_option::vendor_options);
     if (found == options.end()) return;
-    const std::vector<uint8_t> inside = found->second;
-    readOptions(inside, *this);
+    DhcpMessage inside;
+    readOptions(found->second, inside);
+    if (inside.bad_option >= 0 && bad_option < 0) {
+        bad_option = inside.bad_option;
+        bad_option_length = inside.bad_option_length;
+    }
+    for (auto& [code, value] : inside.options) {
+        const bool is_ours = code >= dhcp_option::parameter_file && code <= dhcp_option::slp_client_mode;
+        if (is_ours || code == dhcp_option::server || code == dhcp_option::fqdn ||
+            code == dhcp_option::search_list)
+            options[code] = std::move(value);
+    }
 }
 
 int DhcpMessage::type() const {
@@ -113,6 +124,7 @@ std::string DhcpMessage::text(uint8_t option) const {
 
 void DhcpWriter::add(uint8_t option, std::span<const uint8_t> value) {
     const size_t length = std::min<size_t>(value.size(), 255);
+    present_.set(option);
     options_.push_back(option);
     options_.push_back(static_cast<uint8_t>(length));
     options_.insert(options_.end(), value.begin(), value.begin() + static_cast<long>(length));

@@ -2,6 +2,7 @@
 
 // DHCP and BOOTP messages (RFC 2131, RFC 2132). What comes from the network is read with every length checked.
 
+#include <bitset>
 #include <cstdint>
 #include <initializer_list>
 #include <map>
@@ -38,7 +39,7 @@ inline constexpr uint8_t wins_of_bootp = 5, vendor_options = 43; // the latter h
 // This device's own, which an administrator may configure in a server.
 inline constexpr uint8_t parameter_file = 144, idle_time_out = 145, buffer_packing = 146, write_mode = 147,
                          gateway_disabled = 148, interlock = 149, tftp_server = 150, configuration_mode = 151,
-                         fqdn_switch = 153, slp_client_mode = 154;
+                         asks_endless_lease = 152, fqdn_switch = 153, slp_client_mode = 154;
 } // namespace dhcp_option
 
 class DhcpMessage {
@@ -48,16 +49,19 @@ public:
     uint32_t client = 0, offered = 0, server = 0, relay = 0; // addresses in network order
     uint8_t mac[6] = {};
     std::string boot_file, server_name;
+    size_t size = 0; // of the message as it came
     std::map<uint8_t, std::vector<uint8_t>>
-        options; // the last of each code, but for interlock: there they add up
+        options; // the last of each code, but for interlock and search list: there they add up
 
-    // Null for what is no reply. Options that run past the end are left out; `bad_option` then names the first.
-    static std::optional<DhcpMessage> parse(std::span<const uint8_t> bytes);
+    // Null for what is no reply. Options that run past the end are left out; `bad_option` then names the first. Old BOOTP servers
+    // fill the place of the options with something else, and have no cookie in front of it.
+    static std::optional<DhcpMessage> parse(std::span<const uint8_t> bytes, bool needs_cookie = true);
     int bad_option = -1, bad_option_length = 0;
 
     int type() const; // 0 for a BOOTP reply
     bool has(uint8_t option) const { return options.count(option); }
-    void openVendorOptions();                                 // takes in what option 43 holds
+    void
+    openVendorOptions(); // takes in this device's own options out of option 43, where others mean something else
     uint32_t address(uint8_t option, size_t index = 0) const; // 0 when there is none
     uint32_t number(uint8_t option, uint32_t otherwise = 0) const;
     std::string text(uint8_t option) const;
@@ -71,12 +75,14 @@ public:
     void add(uint8_t option, std::string_view text);
     void addAddress(uint8_t option, uint32_t address);
     void addNumber(uint8_t option, uint32_t value, int width);
+    bool has(uint8_t option) const { return present_.test(option); }
 
     // `least`: the message is filled with zeros up to this length.
     std::vector<uint8_t> finish(const DhcpMessage& header, size_t least) const;
 
 private:
     std::vector<uint8_t> options_;
+    std::bitset<256> present_;
 };
 
 } // namespace vireo

@@ -23,6 +23,7 @@
 #include "platform/pipe.h"
 
 #include <algorithm>
+#include <span>
 
 namespace vireo {
 
@@ -32,6 +33,16 @@ constexpr uint16_t type_ipv4 = 0x0800, type_arp = 0x0806;
 constexpr uint32_t very_long_lease = 23'587'199; // seconds: such a lease is trusted when no server answers
 constexpr char command_pipe[] = "/pipe/dhcpc";
 enum class Command : uint32_t { stop, verify };
+
+constexpr uint32_t status_option_damaged = 0x52, status_option_unknown = 0x53;
+constexpr uint32_t troubles[] = {status_no_dhcp_server, status_many_refusals,  status_dhcp_degraded,
+                                 status_option_unknown, status_option_damaged, status_lease_too_short,
+                                 status_dhcp_refused};
+
+void clearAll(std::span<const uint32_t> statuses) {
+    for (uint32_t status : statuses)
+        statusClearRange(key_ipv4_status, status, status);
+}
 
 MethodTask task("dhcpc");
 bool keeps_old_address = false;
@@ -88,6 +99,7 @@ private:
     }
 
     void addOptions(DhcpWriter& message, const DhcpLease* lease) override { tcpDhcpSetOptions(message, lease); }
+    void addIdentity(DhcpWriter& message) override { addClientId(message); }
     int64_t timeToCollectOffers() override { return dmGetUint32D(key_dhcp_arbitration, 5); }
     bool preferOffer(const DhcpMessage* best, const DhcpMessage& offer) override {
         return tcpDhcpCheckOffer(best, offer);
@@ -98,10 +110,15 @@ private:
     bool takeLease(const DhcpLease& lease) override {
         if (task.stopping() || !saveReply(lease.parameters, ReplyKind::dhcp)) return false;
         dmSetUint32(key_dhcp_state, dhcp_configured);
+        clearAll(troubles);
+        clear(status_duplicate_address);
+        if (serverNameIsUnused()) warn(status_server_name_unused, 0);
         return true;
     }
+    // A fall-back address stays: it is not the server's to take.
     void loseAddress() override {
-        if (!task.stopping()) tcpConfigureStackIP(0, 0, 0, method_dhcp);
+        if (!task.stopping() && dmGetUint32D(key_method_in_effect, method_none) == method_dhcp)
+            tcpAutoConfigResetIP();
     }
     bool keepOldAddress() override {
         const uint32_t address = storedAddress(key_ip_address);
@@ -200,6 +217,7 @@ int tcpDhcpStart() {
                         (in_effect == method_none || in_effect == method_default_ip) &&
                         dmGetUint32D(key_dhcp_lease_time, 0) > very_long_lease;
     dmSetUint32(key_dhcp_state, dhcp_running);
+    dmSetUint32(key_dhcp_command, 0);
     statusClearRange(key_ipv4_status, status_dhcp_released, status_dhcp_released);
     pipeDevCreate(command_pipe, 4, sizeof(Command));
     return task.start([] { DhcpMethod().run(); });
@@ -210,11 +228,16 @@ int tcpDhcpStop() {
     tellTask(Command::stop);
     task.stop();
     dmSetUint32(key_dhcp_state, dhcp_stopped);
-    for (uint32_t status :
-         {status_no_dhcp_server, status_many_refusals, status_dhcp_degraded, status_dhcp_refused,
-          status_lease_too_short, status_server_name_unused, status_dhcp_running})
-        statusClearRange(key_ipv4_status, status, status);
+    dmSetUint32(key_dhcp_command, 0);
+    clearAll(troubles);
+    constexpr uint32_t states[] = {0x84, status_server_name_unused, status_dhcp_running};
+    clearAll(states);
     return 0;
+}
+
+void tcpAutoConfigResetIP() {
+    tcpConfigureStackIP(0, 0, 0, method_dhcp);
+    statusClearRange(key_ipv4_status, status_duplicate_address, status_last_ip - 1);
 }
 
 void bindDhcpMethod() {

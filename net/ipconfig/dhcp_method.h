@@ -11,5 +11,6 @@ void bindRarpMethod();
 
 int tcpDhcpStart(); // 0, or -1 when DHCP is switched off or runs already
 int tcpDhcpStop();
+void tcpAutoConfigResetIP(); // gives the address back
 
 } // namespace vireo

@@ -10,6 +10,7 @@
 #include "net/ipconfig/fallback.h"
 #include "net/ipconfig/ip_stack.h"
 #include "net/ipconfig/keys.h"
+#include "net/names.h"
 #include "platform/bytes.h"
 
 #include <cstring>
@@ -42,7 +43,11 @@ public:
     bool addLinkLocalRoute(uint32_t) override {
         return true;
     } // the stack reaches 169.254.0.0/16 without being told
-    void setHostName(const char*, uint32_t, const char*, uint32_t) override {}
+    void setHostName(const char* name, uint32_t address, const char* old_name, uint32_t old_address) override {
+        hostDelete(old_name, old_address);
+        if (*name) sethostname(name, static_cast<int>(std::strlen(name)));
+        hostAdd(name, address);
+    }
     void setSegmentSizeRule(uint32_t rule) override { ztTcpMssOpt = rule; }
     void setManyPrintConnections(bool allowed) override { guMultTcpConn = !allowed; }
     bool sendArp(const char* interface, uint32_t address, bool claims) override {

@@ -9,6 +9,7 @@
 #include "net/ipconfig/ip_stack.h"
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/method_task.h"
+#include "net/ipconfig/server_reply.h"
 
 #include <algorithm>
 
@@ -22,6 +23,7 @@ constexpr uint32_t status_bad_server = 0x46;
 MethodTask task("tRarpCfg");
 
 bool saveAnswer(const RarpAnswer& answer) {
+    waitForOtherSessions(4);
     ConfigSession session(source_rarp | session_read_write);
     if (!session) return false;
     if (session.set(key_ip_address, answer.address) != 0) {

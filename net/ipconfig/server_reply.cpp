@@ -9,6 +9,7 @@
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/manager.h"
 #include "net/ipconfig/parameters.h"
+#include "net/resolver/dns_message.h"
 #include "platform/bytes.h"
 #include "platform/task.h"
 
@@ -53,6 +54,18 @@ constexpr AddressRow dhcp_wins[] = {{dhcp_option::wins_servers, 0, key_primary_w
                                     {dhcp_option::wins_servers, 1, key_secondary_wins, 0}};
 constexpr AddressRow bootp_wins[] = {{dhcp_option::wins_of_bootp, 0, key_primary_wins, 0},
                                      {dhcp_option::wins_of_bootp, 1, key_secondary_wins, 0}};
+
+// What the server calls the device in full: as text, or in the form that names have in DNS messages.
+std::string fullNameIn(const DhcpMessage& reply) {
+    constexpr size_t flags_and_results = 3;
+    constexpr uint8_t in_dns_form = 4;
+    const auto option = reply.options.find(dhcp_option::fqdn);
+    if (option == reply.options.end() || option->second.size() < flags_and_results) return "";
+    const std::span<const uint8_t> name = std::span(option->second).subspan(flags_and_results);
+    size_t at = 0;
+    if (option->second[0] & in_dns_form) return readDnsName(name, at).value_or("");
+    return {name.begin(), std::find(name.begin(), name.end(), 0)};
+}
 
 class Saver {
 public:
@@ -105,29 +118,46 @@ private:
         session_.set(key_dhcp_rebind_time, reply_.number(dhcp_option::rebinding_time));
         session_.set(key_dhcp_lease_option, reply_.number(dhcp_option::node_type));
     }
+    std::string parameterFile() const {
+        const std::string own = reply_.text(dhcp_option::parameter_file);
+        if (kind_ == ReplyKind::dhcp) return own.empty() ? reply_.boot_file : own;
+        const std::string path = reply_.text(dhcp_option::extensions_path);
+        return path.empty() ? own : path;
+    }
     void stageFile() {
         if (kind_ == ReplyKind::parameters_only) return;
-        std::string file = reply_.text(dhcp_option::parameter_file);
-        if (file.empty())
-            file = kind_ == ReplyKind::bootp ? reply_.text(dhcp_option::extensions_path) : reply_.boot_file;
+        const std::string file = parameterFile();
         stageText(key_tftp_file, file, longest_file_name);
         const uint32_t server = reply_.address(dhcp_option::tftp_server);
         stageAddress(key_tftp_server, server || file.empty() ? server : reply_.server, 0);
     }
+    // To a BOOTP server's 0 there is nothing to do: it stands for "not said".
+    void stageWord(Key key, uint32_t value) {
+        if (value != 0 || kind_ != ReplyKind::bootp) session_.set(key, value);
+    }
     void stageFlag(uint8_t option, Key key) {
-        if (reply_.has(option)) session_.set(key, reply_.number(option) == 1 ? 1u : 0u);
+        if (reply_.has(option)) stageWord(key, reply_.number(option) == 1);
     }
     void stageOwnOptions() {
         const auto idle = reply_.options.find(dhcp_option::idle_time_out);
         if (idle != reply_.options.end() && !idle->second.empty())
-            session_.set(key_idle_timeout,
-                         idle->second.size() == 1 ? idle->second[0] : loadBig16(idle->second.data()));
+            stageWord(key_idle_timeout,
+                      idle->second.size() == 1 ? idle->second[0] : loadBig16(idle->second.data()));
         stageFlag(dhcp_option::buffer_packing, key_buffer_packing);
         stageFlag(dhcp_option::write_mode, key_write_mode);
         stageFlag(dhcp_option::gateway_disabled, key_gateway_disabled);
         stageFlag(dhcp_option::slp_client_mode, key_slp_client_mode);
         stageInterlock();
         stageConfigurationMode();
+        stageFullName();
+    }
+    // With the switch on, the device is called what the server registered for it.
+    void stageFullName() {
+        if (kind_ == ReplyKind::bootp || dmGetUint32D(key_fqdn_switch, 0) != 1) return;
+        const std::string name = fullNameIn(reply_);
+        const size_t dot = std::min(name.find('.'), name.size());
+        stageText(key_host_name, name.substr(0, dot), longest_host_name);
+        stageText(key_domain_name, name.substr(std::min(dot + 1, name.size())), longest_domain_name);
     }
     void stageInterlock() { // the high half of each byte names a port of the printer, and is its value
         const auto found = reply_.options.find(dhcp_option::interlock);
@@ -177,8 +207,7 @@ void followFqdn(const DhcpMessage& reply) {
 }
 
 void saveSearchList(std::vector<uint8_t> list) {
-    for (int attempt = 0; attempt < 10 && dmGetUint32D(loamKeyTMSessionStatus, 0) != 0; ++attempt)
-        taskDelay(3 * sysClkRateGet());
+    waitForOtherSessions(30);
     ConfigSession session(session_unattended | source_dhcp | session_read_write);
     if (session && session.set(key_stored_search_list, list.data(),
                                static_cast<int>(std::min<size_t>(list.size(), 256)), 0) == 0)
@@ -209,7 +238,8 @@ void addFqdn(DhcpWriter& message) {
     const std::string host = dmGetText(key_host_name).substr(0, longest_host_name),
                       domain = dmGetText(key_domain_name);
     if (host.empty()) return;
-    std::string value = {static_cast<char>(dmGetUint32D(key_fqdn_setting, 0)), 0, 0};
+    constexpr uint32_t in_dns_form = 4; // which ours is not: servers answer in the form they are asked in
+    std::string value = {static_cast<char>(dmGetUint32D(key_fqdn_setting, 0) & ~in_dns_form), 0, 0};
     value += host;
     if (!domain.empty()) value += "." + domain;
     message.add(dhcp_option::fqdn, value);
@@ -225,6 +255,28 @@ void addUserClass(DhcpWriter& message) {
     message.add(dhcp_option::user_class, static_cast<char>(unknown.size()) + unknown);
 }
 
+// The lease time to ask for. A server may say that it does not give endless leases.
+uint32_t wantedLeaseTime(const DhcpLease* lease) {
+    if (!lease) return endless;
+    DhcpMessage parameters = lease->parameters;
+    parameters.openVendorOptions();
+    return parameters.number(dhcp_option::asks_endless_lease, 1) == 0 ? lease->length : endless;
+}
+
+bool server_name_is_unused = false;
+
+// The stored name, or the one that the server gave where its word counts more than a person's.
+std::string hostNameToSend(const DhcpLease* lease) {
+    if (lease && tcpMgrIsConfiguratorHigherPrecedence(source_dhcp, source_manual)) {
+        const std::string given = lease->parameters.text(dhcp_option::host_name).substr(0, longest_host_name);
+        server_name_is_unused = !tcpMgrValidateHostName(given);
+        if (!server_name_is_unused) return given;
+    }
+    return dmGetText(key_host_name);
+}
+
+} // namespace
+
 void addClientId(DhcpWriter& message) {
     constexpr uint8_t ethernet = 1;
     uint8_t id[7] = {ethernet}, duid[136] = {};
@@ -237,7 +289,15 @@ void addClientId(DhcpWriter& message) {
         message.add(dhcp_option::client_id, id);
 }
 
-} // namespace
+bool serverNameIsUnused() {
+    return server_name_is_unused;
+}
+
+bool waitForOtherSessions(int seconds) {
+    for (; seconds > 0 && dmGetUint32D(loamKeyTMSessionStatus, 0) != 0; --seconds)
+        taskDelay(sysClkRateGet());
+    return seconds > 0;
+}
 
 bool saveReply(const DhcpMessage& received, ReplyKind kind) {
     DhcpMessage reply = received;
@@ -248,6 +308,7 @@ bool saveReply(const DhcpMessage& received, ReplyKind kind) {
         dmSetUint32(key_bad_option_length, static_cast<uint32_t>(reply.bad_option_length));
     }
     if (kind != ReplyKind::bootp) followFqdn(reply);
+    if (kind == ReplyKind::bootp) waitForOtherSessions(4); // those of DHCP may be open beside another
     {
         ConfigSession session((kind == ReplyKind::bootp ? source_bootp : source_dhcp) | session_read_write);
         if (!session || !Saver(reply, kind, session).stageAll() || session.commit() != 0) return false;
@@ -264,11 +325,12 @@ void tcpDhcpSetOptions(DhcpWriter& message, const DhcpLease* lease) {
     message.add(dhcp_option::parameter_list, requested_options);
     message.add(dhcp_option::vendor_class, "Tarvanor Orvane");
     addClientId(message);
-    message.addNumber(dhcp_option::lease_time, lease ? lease->length : endless, 4);
+    message.addNumber(dhcp_option::lease_time, wantedLeaseTime(lease), 4);
     const uint32_t stored = storedAddress(key_ip_address);
-    if (!lease && dmGetUint32D(key_method, 0) == method_dhcp && stored != 0)
+    if (!lease && dmGetUint32D(key_method, 0) == method_dhcp && stored != 0 &&
+        !message.has(dhcp_option::requested_address))
         message.addAddress(dhcp_option::requested_address, stored);
-    const std::string host = dmGetText(key_host_name);
+    const std::string host = hostNameToSend(lease);
     if (!host.empty() && dmGetUint32D(key_fqdn_switch, 0) == 0) message.add(dhcp_option::host_name, host);
     addFqdn(message);
     addUserClass(message);

@@ -19,6 +19,11 @@ bool saveReply(const DhcpMessage& reply, ReplyKind kind);
 
 // The options that go into every DISCOVER and REQUEST.
 void tcpDhcpSetOptions(DhcpWriter& message, const DhcpLease* lease);
+void addClientId(DhcpWriter& message);
+bool serverNameIsUnused(); // the server's word on the device's name counts, but it gave none that will do
+
+// A method's session has to wait for a person's. False when the time was not enough.
+bool waitForOtherSessions(int seconds);
 
 // Whether `offer` replaces the best one so far. An address other than the stored one is taken only from the third offer on.
 bool tcpDhcpCheckOffer(const DhcpMessage* best, const DhcpMessage& offer);

@@ -9,6 +9,7 @@
 #include "net/ipconfig/manager.h"
 #include "net/ipconfig/parameters.h"
 #include "net/ipconfig/reconfigure.h"
+#include "net/resolver/search_list.h"
 #include "platform/bytes.h"
 
 #include <algorithm>
@@ -152,7 +153,7 @@ void takeAddressAway(TmSession session) {
 // touches the address: one that changes a contact's name must not take the address away.
 void startAfresh(TmSession session) {
     SessionNotes& notes = notesOf(session);
-    if (notes.started_afresh) return;
+    if (notes.started_afresh || tmConfiguratorId(session) & session_unattended) return;
     notes.started_afresh = true;
     const uint32_t in_effect = dmGetUint32D(key_method_in_effect, method_none);
     const uint32_t configurator = tmGetConfigurator(tmConfiguratorId(session));
@@ -176,12 +177,21 @@ void stagePrecedence(TmSession session, tmSessionObject_t* object) {
         values.set(key_precedence_table, builtInPrecedence(index), index);
 }
 
+std::string_view textOf(const tmSessionObject_t* object) {
+    const auto* text = static_cast<const char*>(object->value);
+    return {text, strnlen(text, static_cast<size_t>(object->length))};
+}
+
 int checkNames(TmSession session, const tmSessionObject_t* object) {
+    // The parameter file that DHCP named is at work, and may set a name.
+    if (tcpMgrIsTftpInProgress() && tmGetConfigurator(tmConfiguratorId(session)) == source_dhcp)
+        return static_cast<int>(error_file_in_progress);
     char other[longest_full_name] = "";
     const Key other_key = object->key == key_host_name ? key_domain_name : key_host_name;
     SessionValues(session).get(other_key, other, sizeof other, 0);
-    const size_t length = strnlen(static_cast<const char*>(object->value), static_cast<size_t>(object->length));
-    return length + std::strlen(other) > longest_full_name ? static_cast<int>(error_names_too_long) : 0;
+    return textOf(object).size() + std::strlen(other) > longest_full_name
+               ? static_cast<int>(error_names_too_long)
+               : 0;
 }
 
 void stageMethodOfAddress(TmSession session, const tmSessionObject_t* object) {
@@ -206,8 +216,7 @@ void stageMethodFlags(TmSession session, uint32_t method) {
         values.set(key_bootp_enabled, method == method_bootp);
         values.set(key_dhcp_enabled, method == method_dhcp);
         values.set(key_rarp_enabled, method == method_rarp);
-        if (method == method_bootp || method == method_dhcp || method == method_rarp)
-            values.set(key_address_obtained, 0u);
+        if (method == method_bootp || method == method_dhcp) values.set(key_address_obtained, 0u);
     }
     values.set(key_address_staged, 0u);
 }
@@ -222,6 +231,8 @@ int tcpMgrTmSetBusinessRules(TmSession session, tmSessionObject_t* object) {
     case key_host_name:
     case key_domain_name:
         return checkNames(session, object);
+    case key_dns_search_list:
+        return tcpMgrValidateDomainName(textOf(object)) ? 0 : static_cast<int>(error_value);
     case key_ip_address:
     case key_subnet_mask:
         startAfresh(session);
@@ -306,6 +317,29 @@ void tcpMgrSessionEventHandle(TmSession session, uint32_t event, int* result) {
     testAndSetGateWay(session);
 }
 
+// The search list has two forms, one for people and one to keep. Whichever the session changed, the other follows.
+bool matchSearchLists(TmSession session) {
+    const Unchecked unchecked(session);
+    SessionValues values(session);
+    const std::set<Key>& staged = notesOf(session).staged;
+    SuffixList list;
+    if (staged.count(key_stored_search_list)) {
+        list = resolverDecodeDNSSearchList(resolverGetTmSuffixList(values));
+        for (size_t index = 0; index < most_suffixes; ++index)
+            if (resolverSetTmSuffix(values, static_cast<int>(index), index < list.size() ? list[index] : "") !=
+                0)
+                return false;
+    } else if (staged.count(key_dns_search_list)) {
+        for (size_t index = 0; index < most_suffixes; ++index)
+            list.push_back(resolverGetTmSuffix(values, static_cast<int>(index)));
+        list = resolverCompactSuffixList(list);
+        if (resolverSetTmSuffixList(values, resolverEncodeDNSSearchList(list)) != 0) return false;
+    } else {
+        return true;
+    }
+    return resolverSetTmSuffixListSize(values, static_cast<uint32_t>(list.size())) == 0;
+}
+
 // Address, mask and gateway must fit together. Only what cannot work at all is refused; the rest is a warning.
 int tcpMgrCommitValidate(TmSession session, int* result) {
     SessionValues values(session);
@@ -322,7 +356,7 @@ int tcpMgrCommitValidate(TmSession session, int* result) {
     if (mask == ipv4(255, 255, 255, 255)) tcpSetStatusWarnX(key_ipv4_status, status_bad_mask, mask);
     if (gateway != 0 && !tcpMgrValidateIP2(gateway, mask, 0))
         tcpSetStatusWarnX(key_ipv4_status, status_bad_gateway, gateway);
-    return 0;
+    return matchSearchLists(session) ? 0 : refused;
 }
 
 } // namespace

@@ -44,6 +44,7 @@ void freeEntry(DnsCacheEntry& entry) {
 
 // Into the given entry, or the first free one. An answer that finds no room is not kept.
 void setEntry(DnsCacheEntry* entry, DnsCacheEntry&& answer) {
+    answer.time_to_live = std::min(answer.time_to_live, dmGetUint32D(key_dns_cache_ttl, UINT32_MAX));
     if (!answer.isUsed()) return;
     if (!entry) {
         entry = std::find_if_not(std::begin(dnsc), std::end(dnsc), [](auto& it) { return it.isUsed(); });

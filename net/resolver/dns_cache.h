@@ -1,6 +1,6 @@
 #pragma once
 
-// Remembers what name servers answered, as long as they say: eight answers, each by its name and family. Both kinds of
+// Remembers what name servers answered, as long as they say, and as the setting for it allows: eight answers, each by its name and family. Both kinds of
 // look-up, for a host (net/qv_net.h) and for address information (net/names.h), ask here first.
 
 #include "net/names.h"

@@ -18,7 +18,7 @@ namespace vireo {
 namespace {
 
 constexpr Key key_ipv6_domain_name = 0x98501004, key_ipv6_dns_servers = 0x9050100B;
-constexpr Key key_search_list_stored = 0x08012035; // 1 after the stored list was made anew
+constexpr Key key_search_list_shown = 0x08012035; // 1 after the entries were made anew
 constexpr Key res_keys[] = {
     key_ipv6_domain_name, key_ipv6_dns_servers, loamKeyTcpConfigTCPIPv6State, key_primary_dns,
     key_secondary_dns,    key_domain_name,      loamKeyTcpConfigTCPIPState,   key_stored_search_list,
@@ -33,44 +33,21 @@ bool isResolverEvent(Key key) {
 
 // ------------------------------------------------------------------------------------------------- the search list
 
-SuffixList entries() {
-    SuffixList found;
-    for (int index = 0; index < static_cast<int>(most_suffixes); ++index) {
-        char text[longest_stored_list + 1] = "";
-        if (dmGetUniCode(key_dns_search_list, text, longest_stored_list, index) >= 0 && text[0])
-            found.emplace_back(text);
-    }
-    return found;
-}
-
 SuffixList storedEntries() {
     uint8_t list[longest_stored_list] = {};
     const int length = dmGetUniCode(key_stored_search_list, list, sizeof list);
     return resolverDecodeDNSSearchList({list, static_cast<size_t>(std::max(length, 0))});
 }
 
-// People changed the entries: the list that is kept follows. False while another session is writing, as theirs still may.
-bool storeEntries() {
-    const SuffixList wanted = resolverCompactSuffixList(entries());
-    if (wanted == storedEntries()) return true;
-    ConfigSession session(source_internal | session_read_write);
-    if (!session) return false;
-    if (resolverSetTmSuffixList(session, resolverEncodeDNSSearchList(wanted)) == 0 &&
-        resolverSetTmSuffixListSize(session, static_cast<uint32_t>(wanted.size())) == 0 &&
-        session.commit() == 0)
-        dmSetUint32(key_search_list_stored, 1);
-    return true;
-}
-
-// At the start, and when a server sends a list, the entries that people see follow.
+// Only the stored list survives a restart; people see the entries.
 void showStoredEntries() {
     const SuffixList stored = storedEntries();
-    if (stored == resolverCompactSuffixList(entries())) return;
     for (size_t index = 0; index < most_suffixes; ++index) {
         const std::string text = index < stored.size() ? stored[index] : "";
         dmSetUniCode(key_dns_search_list, text.c_str(), static_cast<int>(text.size()), static_cast<int>(index));
     }
     dmSetUint32(key_dns_suffixes, static_cast<uint32_t>(stored.size()));
+    dmSetUint32(key_search_list_shown, 1);
 }
 
 // -------------------------------------------------------------------------------------------------------- servers
@@ -114,19 +91,13 @@ void dnsResolverCfgTask(intptr_t) {
         qvEventRegister(events, key);
     showStoredEntries();
     reconfigResolver();
-    constexpr qvTimeout_t second{1, 0};
-    bool entries_changed = false;
     while (true) {
         qvHandleClearAllResources(handle);
         qvHandleAddResourceMode(handle, events, qv_read);
-        if (qvBlock(handle, entries_changed ? &second : nullptr) == qv_ok) {
-            qvEvent_t event{};
-            qvEventRead(events, &event);
-            if (event.key == key_dns_search_list) entries_changed = true;
-            if (event.key == key_stored_search_list && !entries_changed) showStoredEntries();
-            if (isResolverEvent(event.key)) reconfigResolver();
-        }
-        if (entries_changed) entries_changed = !storeEntries();
+        if (qvBlock(handle, nullptr) != qv_ok) continue;
+        qvEvent_t event{};
+        qvEventRead(events, &event);
+        if (isResolverEvent(event.key)) reconfigResolver();
     }
 }
 

@@ -6,6 +6,7 @@
 #include "datastore/tm.h"
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/parameters.h"
+#include "net/ipconfig/session_rules.h"
 #include "net/ipv6_keys.h"
 #include "net/resolver/search_list.h"
 #include "platform/alarm.h"
@@ -33,6 +34,7 @@ struct ResolverConfigTest : testing::Test {
         dmKeepStruct(ipv6_servers, none, sizeof none, nullptr, 2);
         dmKeepUint32(loamKeyTcpConfigTCPIPv6State, 0);
         TcpMgrParamInit();
+        tcpTransMgrReg();
         tcpTransMgrRegDataObjects();
         dataObjAttrLibInit();
         ASSERT_EQ(resolverCfgInit(), 0);
@@ -40,7 +42,7 @@ struct ResolverConfigTest : testing::Test {
     }
     // What the resolver has after the task has followed.
     static ResolverParameters now() {
-        taskDelay(3 * sysClkRateGet());
+        taskDelay(sysClkRateGet());
         ResolverParameters parameters;
         vireo_resolvParamsGet(&parameters);
         return parameters;
@@ -75,9 +77,11 @@ TEST_F(ResolverConfigTest, TheSearchListIsOneWhoeverChangesIt) {
     EXPECT_EQ(now().search, (Texts{"a.example", "b.example"}));
     EXPECT_EQ(dmGetUint32D(key_dns_suffixes, 0), 2u);
 
-    // A server, or the settings that were saved, bring a list.
-    const std::vector<uint8_t> list = resolverEncodeDNSSearchList({"c.example"});
-    dmSetUniCode(key_stored_search_list, list.data(), static_cast<int>(list.size()));
+    { // a server brings a list
+        ConfigSession session(source_internal | session_read_write);
+        ASSERT_EQ(resolverSetTmSuffixList(session, resolverEncodeDNSSearchList({"c.example"})), 0);
+        ASSERT_EQ(session.commit(), 0);
+    }
     EXPECT_EQ(now().search, Texts{"c.example"});
     ConfigSession session(source_web | session_read_only);
     EXPECT_EQ(resolverGetTmSuffix(session, 0), "c.example");

@@ -84,10 +84,14 @@ extern "C" {
 #endif
 struct tcp_pcb;
 struct ip_addr;
+struct netif;
+struct ip4_addr;
 uint32_t netstackSequence(const struct ip_addr* local, uint16_t local_port, const struct ip_addr* remote,
                           uint16_t remote_port);
+const struct ip4_addr* netstackNextHop(const struct netif* interface, const struct ip4_addr* destination);
 #ifdef __cplusplus
 }
 #endif
 #define LWIP_HOOK_TCP_ISN(local, local_port, remote, remote_port)                                              \
     netstackSequence(local, local_port, remote, remote_port)
+#define LWIP_HOOK_ETHARP_GET_GW(interface, destination) netstackNextHop(interface, destination)
