@@ -44,7 +44,7 @@ int TcpSyslog::tcpSyslogInitialize() {
         counters_ = {};
         std::fill(std::begin(last_), std::end(last_), "");
     }
-    if (dmGetUint32D(loamKeyTcpConfigTCPIPState, 1)) tcpSyslogMakeupForMissedMessages();
+    tcpSyslogMakeupForMissedMessages();
     return 0;
 }
 
@@ -67,11 +67,16 @@ uint32_t TcpSyslog::setting(Key key, uint32_t otherwise) {
     return otherwise;
 }
 
+// The address stays when somebody pulls the cable out, but nothing arrives.
+static bool isLinked() {
+    return dmGetUint32D(key_mac_state, mac_up) == mac_up;
+}
+
 SyslogSettings TcpSyslog::readSettings() {
     const SyslogSettings otherwise;
     return {.server = setting(key_syslog_server, otherwise.server),
             .enabled = setting(key_syslog_enabled, otherwise.enabled) != 0,
-            .network_up = setting(loamKeyTcpConfigTCPIPState, otherwise.network_up) == 1,
+            .network_up = setting(loamKeyTcpConfigTCPIPState, otherwise.network_up) == 1 && isLinked(),
             .limit = setting(key_syslog_limit, otherwise.limit),
             .threshold = setting(key_syslog_threshold, otherwise.threshold),
             .facility = setting(key_syslog_facility, otherwise.facility)};
@@ -159,11 +164,12 @@ void TcpSyslog::keepForLater(const std::string& line) {
 }
 
 void TcpSyslog::tcpSyslogMakeupForMissedMessages() {
-    if (!bSyslogMakeup_) return;
+    const SyslogSettings settings = readSettings();
+    if (!bSyslogMakeup_ || !settings.wanted() || !settings.network_up) return;
     bool sent = tcpSyslogFormat(0, syslog_started) > 0;
     for (unsigned port = 0; port < static_cast<unsigned>(tcpGetPorts()); ++port)
         sent |= reportPrinter(port);
-    sent |= sendMissed();
+    sent |= sendMissed(settings.server);
     if (sent) bSyslogMakeup_ = false;
 }
 
@@ -177,14 +183,12 @@ bool TcpSyslog::reportPrinter(unsigned port) {
 
 // What cannot be sent stays, in order. Between two messages the server's station address may still have to be asked for, and
 // the stack keeps only a few datagrams for that long.
-bool TcpSyslog::sendMissed() {
-    const SyslogSettings settings = readSettings();
-    if (!settings.wanted()) return false;
+bool TcpSyslog::sendMissed(uint32_t server) {
     bool sent = false;
     for (size_t next = 0;; taskDelay(1)) {
         SemaphoreLock lock(semSyslogFormat_);
         if (next >= stSysLogMsg_.size()) return sent;
-        if (tcpSyslogUDP(settings.server, stSysLogMsg_[next]) > 0) {
+        if (tcpSyslogUDP(server, stSysLogMsg_[next]) > 0) {
             stSysLogMsg_.erase(stSysLogMsg_.begin() + static_cast<ptrdiff_t>(next));
             sent = true;
         } else {

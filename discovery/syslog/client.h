@@ -40,7 +40,7 @@ public:
     void tcpSyslogExit();
 
     // After a start, and after the network was down, the server is told once how the device and its printers are, and what it
-    // missed. Nothing happens when none of it is owed.
+    // missed. Nothing happens when none of it is owed, or the network is still down.
     void tcpSyslogMakeupForMissedMessages();
     void oweMakeup(bool owed) { bSyslogMakeup_ = owed; }
 
@@ -55,7 +55,7 @@ private:
     int tcpSyslogUDP(uint32_t server, const std::string& line);
     int send(const SyslogSettings& settings, uint16_t message, const std::string& line);
     void keepForLater(const std::string& line);
-    bool sendMissed();
+    bool sendMissed(uint32_t server);
     bool reportPrinter(unsigned port);
     void countMinutes();
     SyslogSettings readSettings();

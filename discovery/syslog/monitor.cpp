@@ -18,8 +18,8 @@ constexpr Key key_own_certificate = 0x68430023, key_ca_certificate = 0x68430025;
 constexpr LogCode report_no_changes = 0x8B020001;
 
 constexpr Key followed[] = {
-    key_print_busy,    key_printer_status, key_tcp_ip_state,    loamKeyTcpConfigTCPIPState, key_set_community,
-    key_get_community, key_admin_password, key_own_certificate, key_ca_certificate};
+    key_print_busy,    key_printer_status, key_tcp_ip_state,   loamKeyTcpConfigTCPIPState, key_mac_state,
+    key_set_community, key_get_community,  key_admin_password, key_own_certificate,        key_ca_certificate};
 
 // What is wrong with the printer while the key is not 0.
 constexpr struct {
@@ -68,6 +68,9 @@ void SyslogMonitor::tcpSyslogProcess(const Notification& change) {
     case loamKeyTcpConfigTCPIPState:
         if (change.value == 0) syslog_.oweMakeup(true);
         if (change.value == 1) syslog_.tcpSyslogMakeupForMissedMessages();
+        return;
+    case key_mac_state:
+        if (change.value == mac_up) syslog_.tcpSyslogMakeupForMissedMessages();
         return;
     case key_print_busy:
         return recordActivity(change.index);

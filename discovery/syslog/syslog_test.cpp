@@ -30,6 +30,7 @@ struct SyslogTest : testing::Test {
         TransactionManagerInit();
         dmKeepUint32(key_tcp_ip_state, 1);
         dmKeepUint32(loamKeyTcpConfigTCPIPState, 0);
+        dmKeepUint32(key_mac_state, mac_up);
         dmKeepUint32(key_acknowledgement, 0);
         dmKeepUint32(key_print_busy, 0);
         dmKeepUint32(key_printer_ports, 2);
@@ -79,6 +80,21 @@ TEST_F(SyslogTest, ServerHearsHowThePrintersAreAndWhatItMissed) {
                                  "<52> Port [2]: printer: toner/ink low",
                                  "<51> Port [2]: printer: offline or intervention needed",
                                  "<53> Port [1]: printer: early", "<52> Port [1]: printer: also early"}));
+}
+
+TEST_F(SyslogTest, NothingIsLostWhileTheCableIsOut) {
+    startAndForget();
+    dmSetUint32(key_mac_state, mac_down);
+    dmSetUint32(key_mac_state, mac_up);
+    EXPECT_EQ(received(), Lines{}) << "nobody missed anything";
+
+    dmSetUint32(key_mac_state, mac_down);
+    tcpSyslogFormatC(0, syslog_notice, "meanwhile");
+    dmSetUint32(loamKeyTcpConfigTCPIPState, 0);
+    dmSetUint32(key_mac_state, mac_up);
+    EXPECT_EQ(received(), Lines{}) << "there is no address yet";
+    dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
+    EXPECT_EQ(received().back(), "<53> Port [1]: printer: meanwhile");
 }
 
 TEST_F(SyslogTest, KeepsABoundedNumberOfWantedMessagesWhileTheNetworkIsDown) {
