@@ -2,9 +2,11 @@
 
 #include "datastore/log.h"
 #include "datastore/syslog.h"
+#include "net/address_text.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/keys.h"
+#include "net/qv_interface.h"
 #include "platform/bytes.h"
 #include "platform/errors.h"
 #include "platform/task.h"
@@ -36,50 +38,73 @@ uint16_t portOf(const sockaddr_storage& address) { // IPv4 and IPv6 have it at t
     return swap16(reinterpret_cast<const sockaddr_in&>(address).sin_port);
 }
 
+std::string nameOf(const sockaddr_storage& client) {
+    const uint32_t address = ipv4Of(reinterpret_cast<const sockaddr*>(&client));
+    char text[ipv6_text_size] = "";
+    if (address == 0)
+        inet_ntop(family_ipv6, reinterpret_cast<const sockaddr_in6&>(client).sin6_addr, text, sizeof text);
+    return (address ? dottedForm(address) : text) + ':' + std::to_string(portOf(client));
+}
+
+// An IPv6 socket takes clients of both families.
+bool bindTo(int listener, int family, uint16_t port) {
+    if (family == family_ipv4) {
+        const sockaddr_in here = ipv4Address(any_ipv4, port);
+        return bind(listener, &here) == 0;
+    }
+    sockaddr_in6 here;
+    here.sin6_port = swap16(port);
+    return bind(listener, &here) == 0;
+}
+
 } // namespace
 
 PrintPort::~PrintPort() {
-    if (busy()) abort("local application reset");
-    if (listener_ >= 0) close(listener_);
+    close("");
+    if (job_ >= 0) closeJob();
 }
 
 bool PrintPort::open() {
-    listener_ = socket(family_ipv4, socket_stream, 0);
-    const sockaddr_in here = ipv4Address(any_ipv4, static_cast<uint16_t>(tcp_port_));
+    const int family = qvNetIPGetPreferredFamily() == family_ipv6 ? family_ipv6 : family_ipv4;
+    listener_ = socket(family, socket_stream, 0);
     if (listener_ >= 0) {
         setNonBlocking(listener_);
         setsockopt(listener_, socket_option::level, socket_option::reuse_address, 1);
         setsockopt(listener_, socket_option::level, socket_option::send_buffer, 3 * segment);
         const bool one_at_a_time = dmGetUint32D(key_multiple_tcp_connections, 0) == 1;
-        if (bind(listener_, &here) == 0 &&
+        if (bindTo(listener_, family, static_cast<uint16_t>(tcp_port_)) &&
             listen(listener_, one_at_a_time ? print_backlog : ordinary_backlog) == 0)
             return true;
-        close(std::exchange(listener_, -1));
+        vireo::close(std::exchange(listener_, -1));
     }
     logError(report_no_port, "TCP port %d cannot take print jobs (error %d)", tcp_port_, errno);
     return false;
 }
 
+void PrintPort::close(const char* reason) {
+    if (busy()) abort(reason);
+    if (listener_ >= 0) vireo::close(std::exchange(listener_, -1));
+}
+
 // ------------------------------------------------------------------------------------------------------------- waiting
 
 void PrintPort::addTo(fd_set* read, fd_set* write) const {
-    if (!busy() && job_ < 0) {
-        FD_SET(listener_, read);
+    if (idle()) {
+        if (isOpen()) FD_SET(listener_, read);
         return;
     }
     if (busy() && !client_ended_ && !received_) FD_SET(connection_, read);
     if (busy() && back_length_ > 0) FD_SET(connection_, write);
-    const bool end_is_due = client_ended_ && !end_sent_;
-    if (job_ >= 0 && (received_ || end_is_due)) FD_SET(job_, write);
+    if (job_ >= 0 && printerIsDue()) FD_SET(job_, write);
     if (job_ >= 0 && back_length_ == 0 && !printer_finished_) FD_SET(job_, read);
 }
 
 uint64_t PrintPort::deadline() const {
     const uint32_t seconds = dmGetUint32D(key_idle_timeout, 270);
     if (!busy() || seconds == 0 || conditions_.timers_stand) return 0;
-    // A client that has sent everything only waits for the printer.
-    return idle_since_ +
-           static_cast<uint64_t>(seconds) * static_cast<uint64_t>(sysClkRateGet()) * (client_ended_ ? 2 : 1);
+    const bool waits_for_printer = client_ended_ && job_ >= 0;
+    return idle_since_ + static_cast<uint64_t>(seconds) * static_cast<uint64_t>(sysClkRateGet()) *
+                             (waits_for_printer ? 2 : 1);
 }
 
 void PrintPort::restartTimer() {
@@ -87,8 +112,8 @@ void PrintPort::restartTimer() {
 }
 
 void PrintPort::serve(const fd_set& read, const fd_set& write) {
-    if (!busy() && job_ < 0) {
-        if (FD_ISSET(listener_, &read)) accept();
+    if (idle()) {
+        if (isOpen() && FD_ISSET(listener_, &read)) accept();
         return;
     }
     if (busy() && FD_ISSET(connection_, &write)) sendToClient();
@@ -102,7 +127,7 @@ void PrintPort::serve(const fd_set& read, const fd_set& write) {
 void PrintPort::checkTimer() {
     const uint64_t end = deadline();
     if (end == 0 || tick64Get() < end) return;
-    if (received_) return restartTimer(); // it is the printer that is slow
+    if (printerIsDue()) return restartTimer(); // it is not the client who is slow
     dmIncrement(count_idle, 1);
     abort(idle_too_long);
 }
@@ -114,7 +139,7 @@ bool PrintPort::admit() {
     if (validateIpHost(address)) return true;
     dmIncrement(count_denied, 1);
     dmSetIpAddr(denied_client, ipv4Of(address));
-    tcpSyslogFormatC(0, syslog_access_denied, dottedForm(ipv4Of(address)));
+    tcpSyslogFormatC(static_cast<unsigned>(printerPort()), syslog_access_denied, dottedForm(ipv4Of(address)));
     return false;
 }
 
@@ -126,31 +151,43 @@ void PrintPort::accept() {
         return;
     }
     if (!admit()) {
-        close(std::exchange(connection_, -1));
+        vireo::close(std::exchange(connection_, -1));
         return;
     }
     setNonBlocking(connection_);
     receive_size_ = static_cast<int>(std::max<uint32_t>(dmGetUint32D(key_tcp_window, 32120), segment));
     setsockopt(connection_, socket_option::level, socket_option::send_buffer, 3 * segment);
+    setsockopt(connection_, socket_option::level, socket_option::receive_buffer, receive_size_);
     if (dmGetUint32D(key_write_mode, 0)) setsockopt(connection_, tcp_option::level, tcp_option::no_delay, 1);
 
-    job_ = qvNgJobStreamOpen(job_stream_print);
+    job_ = qvNgJobStreamOpen(job_stream_print_shared);
     if (job_ < 0) {
         dmIncrement(count_refused, 1);
-        close(std::exchange(connection_, -1));
+        vireo::close(std::exchange(connection_, -1));
         return;
     }
     flushes_ = dmGetUint32D(key_buffer_packing, 0);
-    waits_for_printer_ = dmGetUint32D(key_interlock, 1);
+    waits_for_printer_ = dmGetUint32D(key_interlock, 1, printerPort());
     client_ended_ = end_sent_ = printer_finished_ = false;
     back_length_ = back_sent_ = 0;
     total_received_ = total_sent_ = 0;
     restartTimer();
+    noteClient();
+}
 
-    dmIncrement(count_accepted, 1);
-    dmIncrement(count_connected, 1);
-    dmSetIpAddr(present_client, ipv4Of(reinterpret_cast<const sockaddr*>(&client_)));
+void PrintPort::noteClient() {
+    const uint32_t address = ipv4Of(reinterpret_cast<const sockaddr*>(&client_));
+    for (Key count : {count_accepted, count_jobs, count_connected})
+        dmIncrement(count, 1);
+    if (address) {
+        dmSetIpAddr(last_client, address);
+        dmSetIpAddr(present_client, address);
+    } else {
+        dmIncrement(count_over_ipv6, 1);
+    }
     dmSetUint32(present_client_port, portOf(client_));
+    dmSetUint32(bytes_received, 0);
+    dmSetUint32(bytes_sent, 0);
 }
 
 void PrintPort::receive() {
@@ -159,6 +196,7 @@ void PrintPort::receive() {
     if (received_) {
         received_length_ = length;
         total_received_ += static_cast<uint32_t>(length);
+        dmSetUint32(bytes_received, total_received_);
         return restartTimer();
     }
     if (length < 0) {
@@ -180,6 +218,7 @@ void PrintPort::sendToClient() {
         return;
     }
     total_sent_ += static_cast<uint32_t>(sent);
+    dmSetUint32(bytes_sent, total_sent_);
     back_sent_ += sent;
     if (back_sent_ == back_length_) back_length_ = back_sent_ = 0;
 }
@@ -206,7 +245,7 @@ void PrintPort::writeToPrinter() {
 void PrintPort::readFromPrinter() {
     const int length = qvNgJobStreamRead(job_, back_, sizeof back_);
     if (length > 0) {
-        back_length_ = clientMayHear() ? length : 0;
+        back_length_ = busy() ? length : 0;
         return;
     }
     if (length == 0 || errno == error_no_data_now || wouldBlock()) return;
@@ -227,28 +266,26 @@ void PrintPort::finishWhenDone() {
 // --------------------------------------------------------------------------------------------------------------- ending
 
 void PrintPort::closeJob() {
+    restartTimer(); // for the client, who may have answers to read
     qvNgJobStreamClose(std::exchange(job_, -1));
 }
 
 void PrintPort::closeConnection(bool at_once) {
     if (at_once) setsockopt(connection_, socket_option::level, socket_option::linger, linger{1, 0});
-    close(std::exchange(connection_, -1));
+    vireo::close(std::exchange(connection_, -1));
     dmIncrement(count_connected, -1);
     dmSetIpAddr(present_client, 0);
-    dmSetUint32(bytes_received, total_received_);
-    dmSetUint32(bytes_sent, total_sent_);
     dmIncrement(all_bytes_received, static_cast<int>(total_received_));
     dmIncrement(all_bytes_sent, static_cast<int>(total_sent_));
 }
 
 void PrintPort::abort(const char* reason) {
-    const uint32_t address = ipv4Of(reinterpret_cast<const sockaddr*>(&client_));
-    const std::string client = dottedForm(address) + ':' + std::to_string(portOf(client_));
+    const std::string client = nameOf(client_);
     logInfo(report_aborted, "connection with %s aborted: %s", client.c_str(), reason);
-    tcpSyslogFormatC(0, syslog_connection_aborted, client);
+    tcpSyslogFormatC(static_cast<unsigned>(printerPort()), syslog_connection_aborted, client);
     dmIncrement(count_aborted, 1);
     dmSetString(reason_of_abort, reason);
-    dmSetIpAddr(aborted_client, address);
+    dmSetIpAddr(aborted_client, ipv4Of(reinterpret_cast<const sockaddr*>(&client_)));
     dmSetUint32(aborted_client_port, portOf(client_));
     dmSetUint32(time_of_abort, tickGet());
 

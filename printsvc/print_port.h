@@ -9,6 +9,9 @@
 
 namespace vireo {
 
+inline constexpr int first_print_port = 9100,
+                     most_printer_ports = 3; // one for each port of the printer; others are extra
+
 // What the ports have in common, read when it is needed.
 struct PrintPortConditions {
     bool timers_stand = false; // the printer waits for a person, so a client cannot be blamed for waiting
@@ -22,8 +25,17 @@ public:
     PrintPort(const PrintPort&) = delete;
 
     bool open(); // starts to listen
+    bool isOpen() const { return listener_ >= 0; }
     int tcpPort() const { return tcp_port_; }
+    bool isExtra() const {
+        return tcp_port_ < first_print_port || tcp_port_ >= first_print_port + most_printer_ports;
+    }
     bool busy() const { return connection_ >= 0; }
+    bool idle() const { return connection_ < 0 && job_ < 0; }
+
+    // Stops to listen, and breaks the present client off. A job whose client has gone in good faith is still printed: serve the port
+    // until it is idle.
+    void close(const char* reason);
 
     // For the caller's `select`: which descriptors count, and when the port must be served in any case (ticks; 0: never).
     void addTo(fd_set* read, fd_set* write) const;
@@ -34,8 +46,10 @@ public:
     void restartTimer();
 
 private:
+    int printerPort() const { return isExtra() ? 0 : tcp_port_ - first_print_port; }
     void accept();
     bool admit();
+    void noteClient();
     void receive();
     void writeToPrinter();
     void readFromPrinter();
@@ -44,7 +58,7 @@ private:
     void checkTimer();
     void closeJob();
     void closeConnection(bool at_once);
-    bool clientMayHear() const { return connection_ >= 0; }
+    bool printerIsDue() const { return received_ || (client_ended_ && !end_sent_); }
 
     const int tcp_port_;
     const PrintPortConditions& conditions_;

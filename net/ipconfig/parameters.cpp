@@ -8,6 +8,7 @@
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/session_rules.h"
+#include "net/ipv6_keys.h"
 
 #include <algorithm>
 #include <cstring>
@@ -426,6 +427,7 @@ int tcpStat_init() {
         dmKeepUint32(key, 0);
     for (Key key : addresses)
         dmKeepIpAddr(key, 0);
+    dmKeepUint32(loamKeyTcpConfigTCPIPv6State, 0);
     dmKeepString(0x184D0005, "", 33); // why the last print connection was aborted
     const warn_node no_warning{};
     dmKeepStruct(key_ipv4_status, &no_warning, sizeof no_warning);

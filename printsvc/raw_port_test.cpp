@@ -1,0 +1,295 @@
+#include "printsvc/raw_port.h"
+
+#include "datastore/system_keys.h"
+#include "net/ipconfig/host_access.h"
+#include "net/ipconfig/keys.h"
+#include "net/ipconfig/manager.h"
+#include "net/ipconfig/parameters.h"
+#include "printerlink/test_printer.h"
+#include "printsvc/print_statistics.h"
+#include "printsvc/test_client.h"
+#include "tests/support/network/wire_port.h"
+
+namespace vireo {
+
+class RawPort : public PrinterTest {
+protected:
+    void SetUp() override {
+        WirePort::start();
+        ASSERT_NO_FATAL_FAILURE(PrinterTest::SetUp());
+        tcpStat_init();
+        dmKeepUint32(loamKeyTcpConfigTCPIPState, 1);
+        dmKeepUint32(key_tcp_ip_state, 1);
+        dmKeepUint32(key_idle_timeout, 270);
+        dmKeepUint32(key_app_registration, 0);
+        dmKeepUint32(key_app_acknowledgement, 0);
+        vireoAclInit();
+        ASSERT_EQ(vireo_p9100init(), 0);
+        ASSERT_EQ(vireo_p9100actv(), 0);
+        taskDelay(1);
+    }
+
+    static void seconds(int count) { taskDelay(count * ticks_a_second); }
+    static uint32_t count(Key key) { return dmGetUint32D(key, 9999); }
+
+    // One whole job of a client who waits until it is printed. Returns what he is told.
+    static std::string print(std::string_view data, int port = 9100) {
+        TestClient client(port);
+        EXPECT_TRUE(client.send(data));
+        client.end();
+        std::string answer = client.answer();
+        EXPECT_FALSE(client.wasReset());
+        return answer;
+    }
+    std::vector<std::string> jobs() const { // as they were printed, oldest first
+        std::vector<std::string> contents;
+        for (const std::string& name : printedFiles())
+            contents.push_back(name.find("broken-off") == std::string::npos ? printed(name) : "broken off");
+        return contents;
+    }
+    using Jobs = std::vector<std::string>;
+};
+
+TEST_F(RawPort, PrintsWhatClientsSend) {
+    const std::string large = testData(3'000'000);
+    EXPECT_EQ(print(large), "");
+    EXPECT_EQ(jobs(), Jobs{large}) << "it is printed when the connection ends";
+    EXPECT_EQ(count(bytes_received), 3'000'000u);
+    EXPECT_EQ(print(""), "");
+    TestClient(9100).reset();
+    EXPECT_EQ(print("page"), "");
+    EXPECT_EQ(jobs(), (Jobs{large, "page"}));
+    EXPECT_EQ(printedFiles()[1].substr(4), "-tcpip.prn");
+    EXPECT_EQ(count(count_connected), 0u);
+    EXPECT_EQ(count(key_raw_port_busy), 0u);
+}
+
+TEST_F(RawPort, TellsClientsWhatThePrinterSays) {
+    EXPECT_EQ(print("\x1B%-12345X@PJL ECHO hello\r\n\x1B%-12345X"), "@PJL ECHO hello\r\n\f");
+    TestClient client;
+    client.send("a page");
+    seconds(1);
+    for (int i = 0; i < 3; ++i) {
+        printer_->command("say tcpip hello");
+        seconds(1);
+        EXPECT_EQ(client.heard(), "hello");
+    }
+    EXPECT_EQ(count(bytes_sent), 15u);
+}
+
+// Neither a client that is gone nor one that never reads can harm his job.
+TEST_F(RawPort, PrintsForClientsThatDoNotListen) {
+    printer_->command("hold ends");
+    TestClient gone, deaf(9100);
+    gone.send("first");
+    gone.close();
+    seconds(1);
+    for (int i = 0; i < 3; ++i) {
+        printer_->command("say tcpip hello");
+        seconds(1);
+    }
+    printer_->command("release");
+    deaf.send("second");
+    seconds(1);
+    for (int i = 0; i < 1000; ++i) {
+        printer_->command("say tcpip " + std::string(1000, 'x'));
+        taskDelay(1);
+    }
+    deaf.end();
+    EXPECT_EQ(print("third"), "");
+    EXPECT_EQ(jobs(), (Jobs{"first", "second", "third"}));
+    EXPECT_EQ(count(count_aborted), 1u) << "the deaf one had to go";
+}
+
+TEST_F(RawPort, ServesOneClientAfterTheOther) {
+    TestClient first, second, third;
+    ASSERT_TRUE(first.connected() && second.connected() && third.connected());
+    third.send("3");
+    second.send("2");
+    first.send("1");
+    seconds(10);
+    EXPECT_EQ(count(count_connected), 1u);
+    for (TestClient* client : {&first, &second, &third})
+        client->end();
+    EXPECT_EQ(third.answer(), "");
+    EXPECT_EQ(jobs(), (Jobs{"1", "2", "3"}));
+}
+
+// With the interlock the connection ends with the job; without it, as soon as everything is here.
+TEST_F(RawPort, KeepsTheConnectionWhileThePrinterWorks) {
+    printer_->command("hold data");
+    for (const bool interlock : {true, false}) {
+        dmSetUint32(key_interlock, interlock);
+        TestClient client;
+        client.send("a page");
+        client.end();
+        seconds(10);
+        EXPECT_EQ(client.ended(), !interlock);
+        printer_->command("release");
+        client.answer();
+        EXPECT_FALSE(client.wasReset());
+        printer_->command("hold data");
+    }
+    // What a client was told to be done is printed, even when the service ends.
+    dmSetUint32(key_raw_port_enabled, 0);
+    seconds(1);
+    EXPECT_FALSE(TestClient().connected());
+    printer_->command("release");
+    EXPECT_TRUE(finished(2));
+    EXPECT_EQ(jobs(), (Jobs{"a page", "a page"}));
+}
+
+TEST_F(RawPort, DoesNotWaitForSilentClients) {
+    const struct {
+        const char* what;
+        bool ends;
+        const char *trouble, *remedy;
+        int goes_after; // seconds; 0: never
+    } cases[] = {
+        {"silent in mid-job", false, nullptr, nullptr, 60},
+        {"waits for the printer's word", true, "hold ends", "release", 120},
+        {"while there is no paper", false, "paper out", "paper in", 0},
+        {"while the printer takes no data", true, "hold data", "release", 0},
+    };
+    dmSetUint32(key_idle_timeout, 60);
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        if (c.trouble) printer_->command(c.trouble);
+        seconds(5);
+        TestClient client;
+        const std::string job = c.goes_after ? "page" : testData(1'000'000);
+        taskSpawn(
+            "sender", 100, 0, 0x4000,
+            +[](TestClient* to, const std::string* data, bool ends) {
+                to->send(*data);
+                if (ends) to->end();
+            },
+            &client, &job, c.ends);
+        if (c.goes_after) {
+            seconds(c.goes_after - 2);
+            EXPECT_FALSE(client.ended());
+            seconds(4);
+            EXPECT_TRUE(client.ended());
+            EXPECT_EQ(dmGetText(reason_of_abort), "idle timeout");
+        } else {
+            seconds(1000);
+            EXPECT_FALSE(client.ended());
+        }
+        if (c.remedy) printer_->command(c.remedy);
+        seconds(70);
+    }
+    EXPECT_EQ(count(count_idle), 3u) << "the one without paper went silent when the paper was there";
+    dmSetUint32(key_idle_timeout, 0);
+    TestClient patient;
+    patient.send("x");
+    seconds(10'000);
+    EXPECT_FALSE(patient.ended());
+    dmSetUint32(key_idle_timeout, 10);
+    seconds(12);
+    EXPECT_TRUE(patient.ended()) << "the new time-out counts for him, too";
+}
+
+TEST_F(RawPort, BreaksOffWhenItMust) {
+    const struct {
+        const char* what;
+        void (*happens)();
+        const char* reason;
+        void (*ends)();
+    } cases[] = {
+        {"reset", [] { dmSetUint32(key_raw_port_reset, 1); }, "local application reset", [] {}},
+        {"switched off", [] { dmSetUint32(key_raw_port_enabled, 0); }, "local application reset",
+         [] { dmSetUint32(key_raw_port_enabled, 1); }},
+        {"another address", [] { dmSetUint32(loamKeyTcpConfigTCPIPState, 0); }, "local application reset",
+         [] { dmSetUint32(loamKeyTcpConfigTCPIPState, 1); }},
+        {"printer lost", [] { dmSetUint32(key_link_state, 5); }, "peripheral error",
+         [] { dmSetUint32(key_link_state, link_ready); }},
+    };
+    Jobs expected;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        TestClient client;
+        client.send("half a page");
+        seconds(1);
+        c.happens();
+        client.answer();
+        EXPECT_TRUE(client.wasReset());
+        EXPECT_EQ(dmGetText(reason_of_abort), c.reason);
+        c.ends();
+        seconds(1);
+        EXPECT_EQ(print("page"), "");
+        expected.insert(expected.end(), {"broken off", "page"});
+    }
+    EXPECT_EQ(jobs(), expected);
+    EXPECT_EQ(count(count_aborted), 4u);
+    EXPECT_EQ(count(key_raw_port_reset), 0u);
+    EXPECT_EQ(count(key_app_acknowledgement), 0x801u) << "the IPv4 manager waits for this";
+    dmSetUint32(key_raw_port_exit, 1);
+    seconds(1);
+    EXPECT_FALSE(TestClient().connected());
+    EXPECT_EQ(count(key_app_registration), 0x800u);
+}
+
+TEST_F(RawPort, HasPortsOfTheUsersChoice) {
+    for (const uint32_t port : {1u, 2000u, 2999u, 9001u, 9100u, 9599u, 9601u})
+        EXPECT_EQ(dmSetUint32(key_extra_port, port), -1) << port;
+    EXPECT_EQ(dmSetUint32(key_extra_port_printer, 0), -1);
+    dmSetUint32(key_extra_port_count, 2);
+    dmSetUint32(key_extra_port, 9600, 0);
+    dmSetUint32(key_extra_port, 3000, 1);
+    seconds(1);
+    TestClient there(9600);
+    there.send("by 9600");
+    dmSetUint32(key_extra_port, 3001, 1);
+    seconds(1);
+    EXPECT_FALSE(TestClient(3000).connected());
+    TestClient waiting(3001);
+    waiting.send("by 3001");
+    waiting.end();
+    seconds(1);
+    there.end();
+    waiting.answer();
+    EXPECT_EQ(jobs(), (Jobs{"by 9600", "by 3001"}));
+    dmSetUint32(key_extra_port_count, 0);
+    seconds(1);
+    EXPECT_FALSE(TestClient(9600).connected());
+    EXPECT_EQ(print("by 9100"), "");
+}
+
+TEST_F(RawPort, TurnsAwayWhoIsNotOnTheList) {
+    const AccessEntry other{ipv4(10, 1, 2, 200), 0xFFFFFFFF};
+    dmSetStruct(key_access_list, &other, sizeof other);
+    TestClient stranger(9100, test_address);
+    ASSERT_TRUE(stranger.connected());
+    EXPECT_EQ(stranger.answer(), "");
+    EXPECT_EQ(count(count_denied), 1u);
+    uint32_t address = 0;
+    dmGetIpAddr(denied_client, &address);
+    EXPECT_EQ(address, test_address);
+    EXPECT_EQ(count(count_connected), 0u);
+    EXPECT_EQ(print("page"), "") << "the card itself always may";
+}
+
+TEST_F(RawPort, TakesClientsOfBothFamilies) {
+    dmKeepUint32(key_ipv6_state, 1);
+    dmSetUint32(key_raw_port_enabled, 0); // the next start is with IPv6
+    seconds(1);
+    dmSetUint32(key_raw_port_enabled, 1);
+    seconds(1);
+    sockaddr_in6 there;
+    there.sin6_port = swap16(9100);
+    there.sin6_addr[15] = 1;
+    TestClient client(there);
+    ASSERT_TRUE(client.send("by IPv6"));
+    client.end();
+    client.answer();
+    EXPECT_EQ(print("by IPv4"), "");
+    EXPECT_EQ(jobs(), (Jobs{"by IPv6", "by IPv4"}));
+    EXPECT_EQ(count(count_over_ipv6), 1u);
+
+    const AccessEntry other{ipv4(10, 1, 2, 200), 0xFFFFFFFF};
+    dmSetStruct(key_access_list, &other, sizeof other);
+    TestClient(9100, test_address).answer();
+    EXPECT_EQ(count(count_denied), 1u) << "the list holds for IPv4 clients";
+}
+
+} // namespace vireo
