@@ -7,17 +7,12 @@
 #include "board/ethernet/rtl8139.h"
 #include "board/ethernet/test_wire.h"
 #include "board/ethernet/umac.h"
-#include "datastore/dm.h"
-#include "datastore/nm.h"
 #include "net/mux.h"
-#include "net/port_objects.h"
 #include "net/rtl_control.h"
 #include "net/rtl_driver.h"
-#include "net/stack_start.h"
 #include "net/umac_control.h"
 #include "net/umac_driver.h"
-#include "tests/support/network/wire_port.h"
-#include "tests/support/platform/board_files.h"
+#include "tests/support/network/real_port.h"
 
 #include <cassert>
 #include <csignal>
@@ -112,14 +107,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     kernel::start({.clock = kernel::Clock::jumping});
     for (const int signal : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL})
         std::signal(signal, SIG_DFL); // the fuzzer catches them itself, to keep the input
-    startPlatform();
-    static const BoardFiles board;
-    nmInit();
-    dmInit(1, dm_mode_no_writer);
-    usrNetInit();
-    initFpDm();
-    createFpDmStartupObjects(1);
-    createFpEnetDmObjects();
+    startNetwork();
 
     const char* card = std::getenv("CARD");
     const bool is_rtl = card && !std::strcmp(card, "rtl");

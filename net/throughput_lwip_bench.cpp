@@ -3,20 +3,15 @@
 #include "board/ethernet/test_wire.h"
 #include "board/ethernet/umac.h"
 #include "datastore/dm.h"
-#include "datastore/nm.h"
 #include "datastore/system_keys.h"
-#include "net/hooks.h"
-#include "net/interface.h"
-#include "net/mux.h"
 #include "net/network_lock.h"
-#include "net/port_objects.h"
 #include "net/socket.h"
 #include "net/stack_start.h"
 #include "net/umac_driver.h"
 #include "net/zbuf.h"
+#include "tests/support/network/real_port.h"
 #include "tests/support/network/tcp_peer.h"
 #include "tests/support/network/wire_port.h"
-#include "tests/support/platform/board_files.h"
 
 #include <benchmark/benchmark.h>
 
@@ -76,27 +71,13 @@ void writeOn(int connection) {
 
 ethernet::TestWire& startCard() {
     static ethernet::TestWire* wire = [] {
-        startPlatform();
-        new BoardFiles;
         auto* controller = new ethernet::Umac(5);
         auto* made = new ethernet::TestWire(controller->jack);
         kernel::plugPciDevice(*controller);
-        nmInit();
-        dmInit(1, dm_mode_no_writer);
-        usrNetInit();
-        initFpDm();
-        createFpDmStartupObjects(1);
-        createFpEnetDmObjects();
+        startNetwork();
         dmSetStruct(key_mac_address, test_station, mac_length);
         g_endLoad = 1;
-        kernel::setClock(kernel::Clock::jumping); // over the seconds in which the PHY comes up
-        EndObject* device = muxDevLoad(1, sysUmacEndLoad, "", true, nullptr);
-        muxDevStart(device);
-        ip4StatusZt = 1;
-        ipAttach(1, "qvmac");
-        ipv4Configure("qvmac1", {.address = test_address, .mask = test_mask});
-        taskDelay(2000);
-        kernel::setClock(kernel::Clock::real);
+        startPort(1, sysUmacEndLoad, {.address = test_address, .mask = test_mask});
 
         serveBare(bare_sink,
                   [](void*, tcp_pcb* pcb, err_t) -> err_t { return tcp_recv(pcb, swallow), ERR_OK; });

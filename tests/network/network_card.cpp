@@ -8,20 +8,12 @@
 #include "board/ethernet/umac.h"
 #include "board/ethernet/wires.h"
 #include "board/kernel/kernel.h"
-#include "datastore/dm.h"
-#include "datastore/nm.h"
-#include "net/hooks.h"
-#include "net/interface.h"
-#include "net/mux.h"
-#include "net/port_objects.h"
 #include "net/rtl_driver.h"
 #include "net/socket.h"
-#include "net/stack_start.h"
 #include "net/tftp/tftp_client.h"
 #include "net/umac_driver.h"
-#include "platform/device.h"
-#include "platform/watchdog.h"
-#include "tests/support/platform/board_files.h"
+#include "platform/task.h"
+#include "tests/support/network/real_port.h"
 
 #include <arpa/inet.h>
 #include <iostream>
@@ -142,53 +134,27 @@ ethernet::Jack& plugController() {
     return controller.jack;
 }
 
-void startNetwork(bool is_umac, const char* address, const char* gateway) {
-    vireo::nmInit();
-    vireo::dmInit(1, vireo::dm_mode_no_writer);
-    vireo::usrNetInit();
-    vireo::initFpDm();
-    vireo::createFpDmStartupObjects(1);
-    vireo::createFpEnetDmObjects();
-    vireo::EndObject* device =
-        vireo::muxDevLoad(0, is_umac ? vireo::sysUmacEndLoad : vireo::sysRtlEndLoad, "", true, nullptr);
-    vireo::muxDevStart(device);
-    vireo::ip4StatusZt = vireo::ip6StatusZt = 1;
-    vireo::ipAttach(0, device->name);
-    vireo::ip6Attach(0, device->name);
-    const std::string interface = std::string(device->name) + '0';
-    vireo::ipv4Configure(interface.c_str(),
-                         {inet_addr(address), vireo::ipv4(255, 255, 255, 0), inet_addr(gateway)});
-    vireo::ipv6StartLinkLocal(interface.c_str());
-    vireo::taskDelay(3 * vireo::sysClkRateGet()); // until the link is up and the addresses are ours
-}
-
 } // namespace
 
 int main(int count, char** arguments) {
     if (count != 5) return 2;
     const std::string card = arguments[1];
     kernel::start({.clock = kernel::Clock::jumping});
-    vireo::vxwIfaceInit();
-    vireo::vxwDriverIfaceInit();
-    vireo::vxwInit();
-    vireo::taskLibInit();
-    vireo::wdLibInit();
-    vireo::taskPrioritySet(0, 200);
     {
-        const BoardFiles board;
         ethernet::Jack& jack =
             card == "umac" ? plugController<ethernet::Umac>() : plugController<ethernet::Rtl8139>();
         std::string problem;
         std::vector<ethernet::Forward> forwards;
         const auto wire = ethernet::openWire(jack, arguments[2], {.is_closed = true}, forwards, problem);
         if (!wire) return std::cout << problem << std::endl, 1;
-        startNetwork(card == "umac", arguments[3], arguments[4]);
-        kernel::setClock(kernel::Clock::real);
+        vireo::startNetwork();
+        vireo::startPort(0, card == "umac" ? vireo::sysUmacEndLoad : vireo::sysRtlEndLoad,
+                         {inet_addr(arguments[3]), vireo::ipv4(255, 255, 255, 0), inet_addr(arguments[4])});
         vireo::taskSpawn("tTcp", 70, 0, 16384, serveTcp, vireo::family_ipv4);
         vireo::taskSpawn("tTcp6", 70, 0, 16384, serveTcp, vireo::family_ipv6);
         vireo::taskSpawn("tUdp", 70, 0, 16384, serveUdp);
         std::cout << "ready" << std::endl;
         takeOrders(jack);
     }
-    kernel::halt(0);
+    return 0;
 }
