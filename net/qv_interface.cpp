@@ -6,6 +6,7 @@
 #include "net/ipconfig/keys.h"
 #include "net/ipv6_keys.h"
 #include "net/port_keys.h"
+#include "net/stack_start.h"
 
 #include <cstdio>
 #include <cstring>
@@ -51,6 +52,7 @@ int inUse(Key stack, Key configured) {
 }
 
 int ipv6InUse() {
+    if (networkKind() == NetworkKind::lite) return 0;
     return inUse(key_ipv6_state, loamKeyTcpConfigTCPIPv6State);
 }
 int ipv4InUse() {

@@ -1,7 +1,9 @@
 #include "net/stack_events.h"
 
 #include "board/kernel/kernel.h"
+#include "net/address_text.h"
 #include "net/end.h"
+#include "platform/io.h"
 #include "platform/task.h"
 
 #include <array>
@@ -38,6 +40,12 @@ void post(Event event) {
     if (events.size() >= most_events) return;
     events.push_back(std::move(event));
     waiting.signal();
+}
+
+void logDuplicate(uint32_t address, const char* station) {
+    char text[ipv4_text_size];
+    inet_ntoa_b(address, text);
+    printf("duplicate IP address %s sent from ethernet address %s\n", text, station);
 }
 
 void tellEvents() {
@@ -88,6 +96,7 @@ void addStackEvents(const StackEvents& new_listener) {
 }
 
 int eventTaskStart() {
+    addStackEvents({.duplicateAddress = logDuplicate});
     constexpr int priority = 50, stack_size = 10000;
     return taskSpawn("tNetEvents", priority, 0, stack_size, tellEvents) > 0 ? 0 : -1;
 }

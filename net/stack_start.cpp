@@ -18,6 +18,8 @@ int installedDriverIndex = 0;
 
 namespace {
 
+NetworkKind started_as = NetworkKind::full;
+
 void startSockets(NetworkKind kind) {
     if (sockLibInit() < 0) printf("usrNetBsdSocket: no driver is left for sockets\n");
     if (sockLibAdd(ipSockLibInit(), family_ipv4, family_ipv4) < 0) {
@@ -29,7 +31,12 @@ void startSockets(NetworkKind kind) {
 
 } // namespace
 
+NetworkKind networkKind() {
+    return started_as;
+}
+
 int usrNetInit(NetworkKind kind) {
+    started_as = kind;
     usrBootLineParse(nullptr);
     splSemInit();
     printf("Attaching interface lo0... ");

@@ -15,6 +15,7 @@ enum class NetworkKind {
 };
 int usrNetInit(NetworkKind kind = NetworkKind::full);        // component 4: always 0
 int usrFacilitiesInit(NetworkKind kind = NetworkKind::full); // component 6: always 0
+NetworkKind networkKind();                                   // as component 4 was told
 
 // Maintenance: sets the address of an interface by hand.
 int setAllIpParms(int unused, const char* address, const char* mask);
