@@ -1,6 +1,7 @@
 #include "net/socket.h"
 
 #include "net/address_text.h"
+#include "net/mib2.h"
 #include "net/names.h"
 #include "net/qv_bsd.h"
 #include "net/qv_net.h"
@@ -187,6 +188,38 @@ TEST_F(SocketTest, ASmallReceiveBufferHoldsTheSenderBack) {
     ioctl(server, fio_bytes_waiting, &waiting);
     EXPECT_LE(waiting, 2 * size);
     EXPECT_GT(waiting, 0);
+}
+
+TEST_F(SocketTest, AClientMayComeAgainFromTheSamePortAtOnce) {
+    listenHere();
+    const sockaddr_in own = ipv4Address(loopback_ipv4, 721);
+    for (int i = 0; i < 3; ++i) {
+        const int caller = socket(family_ipv4, socket_stream, 0);
+        ASSERT_EQ(bind(caller, &own), 0);
+        ASSERT_EQ(errorOf(connect(caller, &there)), 0) << i;
+        close(accept(listener, nullptr, nullptr)); // the card ends it first
+        char byte;
+        EXPECT_EQ(recv(caller, &byte, 1, 0), 0);
+        close(caller);
+    }
+}
+
+TEST_F(SocketTest, ThousandsOfShortConnectionsLeaveFewBehind) {
+    listenHere();
+    for (int i = 0; i < 3000; ++i) {
+        const int caller = socket(family_ipv4, socket_stream, 0);
+        ASSERT_EQ(errorOf(connect(caller, &there)), 0) << i;
+        const int called = accept(listener, nullptr, nullptr);
+        ASSERT_GE(called, 0) << i;
+        close(called);
+        close(caller);
+    }
+    taskDelay(100);
+    M2TcpConnEntry entry;
+    int left = 0;
+    while (m2TcpConnEntryGet(M2Search::next, &entry) == 0)
+        ++left;
+    EXPECT_LT(left, 600);
 }
 
 TEST_F(SocketTest, IPv6SocketsServeBothFamilies) {

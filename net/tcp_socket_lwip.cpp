@@ -475,12 +475,25 @@ std::shared_ptr<Socket> makeTcpSocket(int family) {
     return pcb ? std::make_shared<TcpSocket>(family, pcb) : nullptr;
 }
 
+// A client may come again from the port of a connection that has just ended here, as print clients with their eleven ports do. The
+// card remembers the old one for a minute, but the new one counts.
+static void forgetEndedConnection(const tcp_hdr& header) {
+    for (tcp_pcb* pcb = tcp_tw_pcbs; pcb; pcb = pcb->next) {
+        const bool same = pcb->local_port == lwip_ntohs(header.dest) &&
+                          pcb->remote_port == lwip_ntohs(header.src) &&
+                          ip_addr_cmp(&pcb->remote_ip, ip_current_src_addr()) &&
+                          ip_addr_cmp(&pcb->local_ip, ip_current_dest_addr());
+        if (same) return tcp_abort(pcb); // which sends nothing in this state
+    }
+}
+
 // A connection that a print service has no room for is not answered at all: its client tries again by itself. So is the end of a
 // handshake when another one took the last place meanwhile.
 bool admitSegment(const pbuf* packet, int header_length) {
-    if (print_listeners.empty()) return true;
     tcp_hdr header;
     if (pbuf_copy_partial(packet, &header, sizeof header, uint16_t(header_length)) < sizeof header) return true;
+    if ((TCPH_FLAGS(&header) & (TCP_SYN | TCP_ACK | TCP_RST)) == TCP_SYN) forgetEndedConnection(header);
+    if (print_listeners.empty()) return true;
     const uint16_t port = lwip_ntohs(header.dest), from = lwip_ntohs(header.src);
     const auto listener =
         std::find_if(print_listeners.begin(), print_listeners.end(),

@@ -32,6 +32,17 @@ void stopIdlePersistTimers() {
     }
 }
 
+// Connections that the card ended first are remembered for a minute. Each segment is compared with all of them, so a client that
+// asks a thousand times a second must not leave as many behind; the oldest go.
+void forgetOldConnections() {
+    constexpr int most = 512;
+    int count = 0;
+    for (tcp_pcb *pcb = tcp_tw_pcbs, *next; pcb; pcb = next) { // the newest first
+        next = pcb->next;
+        if (++count > most) tcp_abort(pcb);
+    }
+}
+
 void fillRandom(void* buffer, size_t size) {
     if (getrandom(buffer, size, 0) != ssize_t(size)) netstackFail("no random numbers", __FILE__, __LINE__);
 }
@@ -50,6 +61,7 @@ void setJudge(Judge new_judge) {
 
 uint32_t run(bool may_rest) {
     stopIdlePersistTimers();
+    forgetOldConnections();
     sys_check_timeouts();
     netif_poll_all();
     if (!may_rest || busy()) return sys_timeouts_sleeptime();
@@ -129,7 +141,7 @@ uint32_t netstackSequence(const ip_addr* local, uint16_t local_port, const ip_ad
     SHA256(reinterpret_cast<const uint8_t*>(&connection), sizeof connection, digest);
     uint32_t start;
     std::memcpy(&start, digest, sizeof start);
-    constexpr uint32_t steps_per_ms = 250; // one every 4 µs
+    constexpr uint32_t steps_per_ms = 15625; // one every 64 ns: no connection is quicker
     return start + netstack::clock_ms() * steps_per_ms;
 }
 
