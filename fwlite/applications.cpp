@@ -20,7 +20,9 @@ static constexpr Application ztActivateAppTable[] = {
     {"IPv4 configuration", vireo_tcpMgrActv},
 };
 
-const Product this_product{
-    .initialise = ztInitializeAppTable, .activate = ztActivateAppTable, .network = NetworkKind::lite};
+const Product this_product{.initialise = ztInitializeAppTable,
+                           .activate = ztActivateAppTable,
+                           .network = NetworkKind::lite,
+                           .wakes_printer_to_end = false};
 
 } // namespace vireo

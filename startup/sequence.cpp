@@ -38,14 +38,18 @@ namespace vireo {
 
 namespace {
 
-constexpr LogCode report_no_notifications = 0x3B010414, report_select = 0x3B010426,
-                  report_no_stack = 0x3B01026E, report_application = 0x3B010300;
+constexpr LogCode report_no_stack = 0x3B01026E, report_application = 0x3B010300;
+
+struct WaitReports {
+    LogCode no_notifications, select;
+};
+constexpr WaitReports reports_of_printer{0x3B010414, 0x3B010426}, reports_of_address{0x3B0103DE, 0x3B0103F1};
 
 // Waits while the key's value is one that `waits` says to wait for. Returns at once when it cannot be read.
-void waitForKey(Key key, bool (*waits)(uint32_t)) {
+void waitForKey(Key key, const WaitReports& reports, bool (*waits)(uint32_t)) {
     const int changes = open(nm_device, open_read_only);
     if (changes < 0) {
-        logError(report_no_notifications, "start-up cannot wait for key 0x%x", key);
+        logError(reports.no_notifications, "start-up cannot wait for key 0x%x", key);
         return;
     }
     nmAddFilter(changes, key);
@@ -54,7 +58,7 @@ void waitForKey(Key key, bool (*waits)(uint32_t)) {
         fd_set ready;
         FD_SET(changes, &ready);
         if (select(changes + 1, &ready, nullptr, nullptr, nullptr) < 0)
-            logError(report_select, "start-up cannot wait for key 0x%x", key);
+            logError(reports.select, "start-up cannot wait for key 0x%x", key);
         for (Notification change; nmRead(changes, &change);) {
         }
     }
@@ -62,12 +66,12 @@ void waitForKey(Key key, bool (*waits)(uint32_t)) {
 }
 
 void waitBPInit() {
-    waitForKey(key_link_state, [](uint32_t state) { return state == link_waiting; });
+    waitForKey(key_link_state, reports_of_printer, [](uint32_t state) { return state == link_waiting; });
 }
 
 void waitIPConfig() {
     taskDelay(sysClkRateGet());
-    waitForKey(loamKeyTcpConfigTCPIPState, [](uint32_t state) { return state == 0; });
+    waitForKey(loamKeyTcpConfigTCPIPState, reports_of_address, [](uint32_t state) { return state == 0; });
 }
 
 // What has to wait for an address.
@@ -80,14 +84,28 @@ void ztStartJr() {
     kernel::startIsOver({text, stackListens});
 }
 
-void createCaptureDevices() {
-    vxwCreateBootpBpfDevice("/bpf/bootp");
-    vxwCreateRarpDevice(nullptr);
-    vxwCreateDhcpBpfDevice("/bpf/dhcpc");
-    vxwCreateArpBpfDevice("/bpf/autoip-arp");
-    vxwCreateBpfDevice("/bpf/def_arp_only", 1, 0x1000);
-    vxwCreateBpfDevice("/bpf/all_ip", 1, 0x1000);
-    vxwCreateArpBpfDevice("/bpf/arp");
+// The first that fails ends the list.
+bool createCaptureDevices() {
+    return vxwCreateBootpBpfDevice("/bpf/bootp") && vxwCreateRarpDevice(nullptr) &&
+           vxwCreateDhcpBpfDevice("/bpf/dhcpc") && vxwCreateArpBpfDevice("/bpf/autoip-arp") &&
+           vxwCreateBpfDevice("/bpf/def_arp_only", 1, 0x1000) && vxwCreateBpfDevice("/bpf/all_ip", 1, 0x1000) &&
+           vxwCreateArpBpfDevice("/bpf/arp");
+}
+
+enum KernelComponent { printer_channels = 1, network_stack = 4, capture_devices, protocol_suites };
+
+int startKernelComponents(KernelComponent component) { // 0, or -1
+    switch (component) {
+    case printer_channels:
+        return hlioInit();
+    case network_stack:
+        return usrNetInit(this_product.network);
+    case capture_devices:
+        return this_product.network == NetworkKind::lite || createCaptureDevices() ? 0 : -1;
+    case protocol_suites:
+        return usrFacilitiesInit(this_product.network);
+    }
+    return -1;
 }
 
 void bringUpStorage(const Product& product) {
@@ -104,7 +122,7 @@ void bringUpStorage(const Product& product) {
 }
 
 void bringUpPrinterLink() {
-    hlioInit();
+    startKernelComponents(printer_channels);
     BpInit();
     waitBPInit();
     dmSetUint32(cKeyDmReset, dm_reset_done);
@@ -118,9 +136,9 @@ void restartInterface(const char* name, uint32_t value) {
 }
 
 void bringUpNetwork(const Product& product) {
-    if (usrNetInit(product.network) != 0) logError(report_no_stack, "no network stack");
-    if (product.network == NetworkKind::full) createCaptureDevices();
-    usrFacilitiesInit(product.network);
+    for (KernelComponent component : {network_stack, capture_devices, protocol_suites})
+        if (startKernelComponents(component) != 0)
+            logError(report_no_stack, "the network lacks a part (%d)", component);
     resolvInit();
     createVrNetCfgObjects();
     vivodizInit();

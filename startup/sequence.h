@@ -23,7 +23,8 @@ struct Product {
         initialise; // all of these come before the first of the next: keys and registrations
     std::span<const Application> activate; // tasks
     NetworkKind network =
-        NetworkKind::full; // the reduced one has IPv4 only, with an address that is set by hand
+        NetworkKind::full;            // the reduced one has IPv4 only, with an address that is set by hand
+    bool wakes_printer_to_end = true; // so that it takes what is still on its way to it
 };
 
 // For a start function that returns nothing.

@@ -8,6 +8,7 @@
 #include "platform/task.h"
 #include "printerlink/pml_access.h"
 #include "printerlink/start.h"
+#include "startup/sequence.h"
 
 namespace vireo {
 
@@ -65,7 +66,7 @@ void shutdownInit() {
 }
 
 int shutdownApps() {
-    wakeUpPrinter();
+    if (this_product.wakes_printer_to_end) wakeUpPrinter();
     return stopPhase(key_shutdown_applications, key_applications_stopped, seconds_for_applications);
 }
 
