@@ -54,8 +54,13 @@ bool firewallPasses(const Packet* packet, const LinkHeader& header) {
 // Only looks: the frame goes on to the protocols.
 bool capture(void* argument, int, Packet* packet, const LinkHeader& header) {
     auto& unit = *static_cast<BpfUnit*>(argument);
-    uint8_t frame[largest_frame];
-    const int length = packetCopyOut(packet, 0, frame, sizeof frame);
+    uint8_t copy[largest_frame]; // only of a frame in pieces, which no driver gives
+    const uint8_t* frame = packet->data;
+    int length = packet->length;
+    if (packet->next) {
+        frame = copy;
+        length = packetCopyOut(packet, 0, copy, sizeof copy);
+    }
     const int wanted = unit.filter ? unit.filter(frame, length) : length;
     if (wanted <= 0 || !firewallPasses(packet, header)) return false;
 

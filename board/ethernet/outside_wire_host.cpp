@@ -35,6 +35,7 @@ void OutsideWire::stop() {
     stopping_ = true;
     wake();
     thread_.join();
+    if (holds_clock_.exchange(false)) kernel::releaseClock(); // for frames that nobody will pass on now
 }
 
 void OutsideWire::wake() {
