@@ -55,6 +55,15 @@ bool offer(MuxBinding* binding, Packet* packet, const LinkHeader& header) {
     return binding && binding->protocol.receive(binding->protocol.argument, header.type, packet, header);
 }
 
+// Several protocols may have one of the special types. True when one took the packet.
+bool offerToAll(EndObject* device, int type, Packet* packet, const LinkHeader& header) {
+    if (!find(device, type)) return false;
+    for (MuxBinding* binding : bindingsOf(device)) {
+        if (exists(binding) && binding->protocol.type == type && offer(binding, packet, header)) return true;
+    }
+    return false;
+}
+
 void receive(EndObject* device, Packet* packet) {
     packet->device = device;
     LinkHeader header;
@@ -68,13 +77,9 @@ void receive(EndObject* device, Packet* packet) {
             std::all_of(packet->data, packet->data + mac_length, [](uint8_t byte) { return byte == 0xFF; });
         packet->flags |= all ? Packet::broadcast : Packet::multicast;
     }
-    for (MuxBinding* binding : bindingsOf(device)) {
-        if (exists(binding) && binding->protocol.type == mux_every_frame) offer(binding, packet, header);
-    }
+    offerToAll(device, mux_every_frame, packet, header);
     if (offer(find(device, header.type), packet, header)) return;
-    for (MuxBinding* binding : bindingsOf(device)) {
-        if (exists(binding) && binding->protocol.type == mux_leftover && offer(binding, packet, header)) return;
-    }
+    if (offerToAll(device, mux_leftover, packet, header)) return;
     ++device->mib.in_unknown;
     m_freem(packet);
 }
