@@ -36,9 +36,9 @@ Bytes frameTo(const uint8_t* destination, uint16_t type = test_type, size_t size
     return frame;
 }
 
-enum class Card { rtl, umac };
+enum class Card { rtl, umac, umac_with_fast_phy };
 void PrintTo(Card card, std::ostream* text) {
-    *text << (card == Card::rtl ? "Rtl8139" : "Umac");
+    *text << (card == Card::rtl ? "Rtl8139" : card == Card::umac ? "Umac" : "UmacWith10And100");
 }
 
 struct EthernetDriverTest : testing::TestWithParam<Card> {
@@ -59,7 +59,8 @@ struct EthernetDriverTest : testing::TestWithParam<Card> {
         if (GetParam() == Card::rtl)
             kernel::plugPciDevice(*(rtl = std::make_unique<ethernet::Rtl8139>(vector)));
         else
-            kernel::plugPciDevice(*(umac = std::make_unique<ethernet::Umac>(vector)));
+            kernel::plugPciDevice(*(umac = std::make_unique<ethernet::Umac>(
+                                        vector, GetParam() == Card::umac ? phy::bcm5081 : phy::bcm5220)));
         wire = std::make_unique<ethernet::TestWire>(jack());
         peer = std::make_unique<ethernet::TestWire::Peer>(*wire);
 
@@ -69,7 +70,7 @@ struct EthernetDriverTest : testing::TestWithParam<Card> {
         initFpDm();
         createFpDmStartupObjects(1);
         createFpEnetDmObjects();
-        g_endLoad = GetParam() == Card::umac;
+        g_endLoad = GetParam() != Card::rtl;
         device = muxDevLoad(0, GetParam() == Card::rtl ? sysRtlEndLoad : sysUmacEndLoad, "", true, nullptr);
         ASSERT_TRUE(device);
         addFpCookieListObjs(device, network_type_ethernet, 0);
@@ -104,7 +105,7 @@ struct EthernetDriverTest : testing::TestWithParam<Card> {
     }
 };
 
-INSTANTIATE_TEST_SUITE_P(, EthernetDriverTest, testing::Values(Card::rtl, Card::umac),
+INSTANTIATE_TEST_SUITE_P(, EthernetDriverTest, testing::Values(Card::rtl, Card::umac, Card::umac_with_fast_phy),
                          testing::PrintToStringParamName());
 
 TEST_P(EthernetDriverTest, CarriesFramesBothWays) {
@@ -372,6 +373,21 @@ TEST_P(EthernetDriverTest, ALocallyAdministeredAddressComesWithTheNextRestart) {
     taskDelay(20 * one_second);
     fromWire(frameTo(factory));
     EXPECT_EQ(received.size(), 2u);
+}
+
+TEST_P(EthernetDriverTest, StartsAnewAfterABusError) {
+    if (GetParam() != Card::rtl) GTEST_SKIP() << "it reports none";
+    const uint32_t window = kernel::pciWindow(1), nowhere = 0x1000;
+    kernel::writeRegister(window + rtl8139::transmit_ring, 4, nowhere);
+    EXPECT_EQ(send(ownFrame()), 0);
+    EXPECT_EQ(peer->receive(one_second), Bytes{});
+    taskDelay(3 * one_second);
+    EXPECT_EQ(dmGetUint32D(key_port_mac_state, 0), mac_open);
+    EXPECT_EQ(send(ownFrame()), 0);
+    EXPECT_EQ(peer->receive(long_enough), ownFrame());
+    bind(test_type);
+    fromWire(frameTo(device->address));
+    EXPECT_EQ(received.size(), 1u);
 }
 
 TEST_P(EthernetDriverTest, GivesEverythingBackWhenItIsUnloaded) {
