@@ -220,6 +220,14 @@ TEST_P(EthernetDriverTest, FollowsTheCable) {
     taskDelay(one_second);
     EXPECT_EQ(dmGetUint32D(key_port_mac_state, 0), mac_open);
     EXPECT_EQ(dmGetUint32D(key_port_warning, 99), 0u);
+
+    constexpr uint32_t language_warning = 0x88;
+    dmSetUint32(key_port_warning, language_warning);
+    jack().plug(true);
+    device->functions->ioctl(device, end_open_port, 0);
+    taskDelay(one_second);
+    EXPECT_EQ(dmGetUint32D(key_port_warning, 0), language_warning);
+
     bind(test_type);
     fromWire(frameTo(device->address));
     EXPECT_EQ(received.size(), 1u);

@@ -101,7 +101,10 @@ void publishMacState(MacState state) {
 
 void publishLinkUp(PortControl& port, MauType type, MacState state) {
     setMedia(port, type);
-    statusClearRange(key_port_warning, first_link_warning, last_link_warning);
+    // Others warn through this key too, and a link that comes up does not settle their troubles.
+    const uint32_t warning = dmGetUint32D(key_port_warning, 0);
+    if (warning >= first_link_warning && warning <= last_link_warning)
+        statusClearRange(key_port_warning, first_link_warning, last_link_warning);
     publishMacState(state);
 }
 

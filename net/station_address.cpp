@@ -72,7 +72,7 @@ void fpLAARestart(PortControl* port) {
     constexpr LogCode report_waiting = 0x27340001;
     for (int second = 0; second < seconds; ++second) {
         taskDelay(sysClkRateGet());
-        logInfo(report_waiting, "fpLAARestart: scount(%d)\n", second);
+        logInfo(report_waiting, "fpLAARestart: scount(%d)", second);
     }
     forgetRequests();
     port->flags &= ~(end_up | end_running);
