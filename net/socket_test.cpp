@@ -170,6 +170,16 @@ TEST_F(SocketTest, ASmallSendBufferTakesDataUntilItIsFull) {
     EXPECT_EQ(send(server, much.data(), int(much.size()), 0), size);
 }
 
+TEST_F(SocketTest, ASmallSendBufferTakesThatMuchAtATime) {
+    connectBoth();
+    const int size = 11680;
+    EXPECT_EQ(setsockopt(client, socket_option::level, socket_option::send_buffer, size), 0);
+    setsockopt(server, socket_option::level, socket_option::receive_buffer, size);
+    dontWait(client);
+    const std::string much(100'000, 'x');
+    EXPECT_EQ(send(client, much.data(), 100'000, 0), size);
+}
+
 TEST_F(SocketTest, ASmallReceiveBufferHoldsTheSenderBack) {
     connectBoth();
     const int size = 11680;

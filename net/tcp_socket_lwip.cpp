@@ -258,9 +258,10 @@ void TcpSocket::onError(void* argument, err_t error) {
 // --------------------------------------------------------------------------------------------------------------- data
 
 int TcpSocket::room() const {
-    const int queued = TCP_SND_BUF - int(pcb_->snd_buf); // tcp_sndbuf() never says more than 65,535
-    const int left = std::min<int>(tcp_sndbuf(pcb_), send_size - queued);
-    return tcp_sndqueuelen(pcb_) < TCP_SND_QUEUELEN - 4 ? std::max(left, 0) : 0;
+    const int free = int(pcb_->snd_buf); // `tcp_sndbuf` stops at 65,535
+    const int queued = TCP_SND_BUF - free;
+    const bool queue_full = tcp_sndqueuelen(pcb_) >= TCP_SND_QUEUELEN - 4;
+    return queue_full ? 0 : std::clamp(send_size - queued, 0, free);
 }
 
 int TcpSocket::send(const void* data, int length, int, const sockaddr*, int) {
@@ -278,9 +279,10 @@ int TcpSocket::send(const void* data, int length, int, const sockaddr*, int) {
     return count;
 }
 
+// A writer who waits is woken for a good piece, not for every segment.
 err_t TcpSocket::onSent(void* argument, tcp_pcb*, uint16_t) {
     auto* socket = static_cast<TcpSocket*>(argument);
-    if (socket && socket->writable()) socket->wakeWriters();
+    if (socket && socket->room() >= socket->send_size / 4) socket->wakeWriters();
     return ERR_OK;
 }
 

@@ -121,7 +121,8 @@ void TcpPeer::send(int64_t bytes) {
 void TcpPeer::receive(int64_t bytes) {
     for (received_ -= bytes; received_ < 0;) {
         if (!take(200)) return;
-        if (unconfirmed_ < 2 && received_ < 0 && take(0)) continue;
+        while (unconfirmed_ < 2 && received_ < 0 && take(0)) {
+        }
         segment(ack, 0);
         unconfirmed_ = 0;
     }
