@@ -80,7 +80,7 @@ void OutsideWire::work() {
         int milliseconds = -1;
         prepare(polled, milliseconds);
         waiting_ = true;
-        if (!outbound_.empty() || stopping_) milliseconds = 0;
+        if (!outbound_.empty() || holds_clock_ || stopping_) milliseconds = 0;
         poll(polled.data(), polled.size(), milliseconds);
         waiting_ = false;
         if (polled[0].revents) {
