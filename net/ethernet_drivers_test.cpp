@@ -5,6 +5,8 @@
 #include "board/ethernet/umac.h"
 #include "datastore/dm.h"
 #include "datastore/nm.h"
+#include "net/hooks.h"
+#include "net/interface.h"
 #include "net/mux.h"
 #include "net/port_control.h"
 #include "net/port_objects.h"
@@ -381,6 +383,28 @@ TEST_P(EthernetDriverTest, ALocallyAdministeredAddressComesWithTheNextRestart) {
     taskDelay(20 * one_second);
     fromWire(frameTo(factory));
     EXPECT_EQ(received.size(), 2u);
+}
+
+// The steps of the system manager when somebody gives the card another station address.
+TEST_P(EthernetDriverTest, TheStackGoesOnWithANewStationAddress) {
+    ip4StatusZt = 1;
+    const std::string name = device->name + std::string("0");
+    ASSERT_EQ(ipAttach(0, device->name), 0);
+    ASSERT_EQ(ipv4Configure(name.c_str(), {.address = test_address, .mask = test_mask}), 0);
+    const MacAddress local = {0x0A, 1, 2, 3, 4, 5};
+    ASSERT_GE(dmSetStruct(key_mac_address, local, mac_length), 0);
+    ASSERT_EQ(interfaceReadAddress(name.c_str()), 0);
+    device->functions->ioctl(device, end_restart_address, 1);
+    taskDelay(40 * one_second);
+
+    while (!peer->receive(0).empty()) { // what it said before
+    }
+    const Bytes ping = ipv4Packet({.protocol = 1, .to = test_address}, echoRequest(0, Bytes(20, 'x')));
+    peer->send(ethernetFrame(0x0800, ping, Bytes(local, local + mac_length)));
+    const Bytes question = peer->receive(long_enough); // who the sender is
+    ASSERT_GE(question.size(), 42u);
+    EXPECT_EQ(std::memcmp(&question[mac_length], local, mac_length), 0);
+    EXPECT_EQ(std::memcmp(&question[22], local, mac_length), 0) << "in the ARP packet itself";
 }
 
 TEST_P(EthernetDriverTest, StartsAnewAfterABusError) {
