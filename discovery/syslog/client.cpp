@@ -128,7 +128,6 @@ int TcpSyslog::send(const SyslogSettings& settings, uint16_t message, const std:
 // Severity comes before the network's state, so that nothing unwanted is kept for later.
 TcpSyslog::Filter TcpSyslog::tcpSyslogFilter(const SyslogSettings& settings, int severity) {
     if (!settings.wanted()) return ++counters_.switched_off, Filter::drop;
-    ++counters_.by_severity[severity];
     if (static_cast<uint32_t>(severity) > settings.threshold) return ++counters_.unimportant, Filter::drop;
     if (!settings.network_up) return ++counters_.switched_off, Filter::hold;
     countMinutes();

@@ -25,7 +25,6 @@ struct SyslogSettings {
 struct SyslogCounters {
     uint32_t calls = 0, sent = 0, errors = 0;
     uint32_t switched_off = 0, unimportant = 0, repeated = 0, too_many = 0; // not sent
-    uint32_t by_severity[8] = {};
 };
 
 class TcpSyslog {

@@ -2,12 +2,15 @@
 
 #include "datastore/data_access.h"
 #include "datastore/dm.h"
+#include "datastore/syslog.h"
 #include "datastore/tm.h"
 #include "discovery/syslog/client.h"
 #include "discovery/syslog/device.h"
 #include "discovery/syslog/monitor.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/parameters.h"
+#include "platform/symbols.h"
 #include "policy/services.h"
 
 #include <cstring>
@@ -35,6 +38,21 @@ int sysLogTmSetMethod(TmSession session, tmSessionObject_t* object) {
 void tcpSyslogMonitor(SyslogMonitor* monitor) {
     monitor->run();
 }
+
+// ----------------------------------------------------------------------------------------------------- at the console
+
+void tcpSyslogSelftest() {
+    if (!client) return;
+    const SyslogCounters& count = client->counters();
+    printf("syslog server %s\n", dottedForm(storedAddress(key_syslog_server)).c_str());
+    printf("%u messages, %u sent, %u errors\n", count.calls, count.sent, count.errors);
+    printf("not sent: %u repeated, %u not important enough, %u above the limit, %u without server or network\n",
+           count.repeated, count.unimportant, count.too_many, count.switched_off);
+}
+int report(const char* text) {
+    return tcpSyslogFormatC(0, syslog_notice, text);
+}
+const ConsoleRoutine offers[] = {{"tcpSyslogSelftest", tcpSyslogSelftest}, {"tcpSyslogFormat", report}};
 
 } // namespace
 
