@@ -16,7 +16,8 @@ int with(int descriptor, Call call) {
     const std::shared_ptr<Socket> socket = socketOf(descriptor);
     if (!socket) return -1;
     NetworkLock lock;
-    return answer(call(*socket));
+    return answer(socket->closed ? -error_bad_descriptor
+                                 : call(*socket)); // it may have been closed before the lock was ours
 }
 
 bool fits(const sockaddr* address, int length) {

@@ -228,6 +228,7 @@ struct SocketFile {
     static int ioctl(intptr_t value, int request, intptr_t argument) {
         const std::shared_ptr<Socket> socket = of(value)->socket;
         NetworkLock lock;
+        if (socket->closed) return answer(-error_bad_descriptor);
         switch (request) {
         case fio_select:
             return select(*socket, *reinterpret_cast<const SelectNode*>(argument));

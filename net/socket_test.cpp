@@ -200,6 +200,23 @@ TEST_F(SocketTest, ASmallReceiveBufferHoldsTheSenderBack) {
     EXPECT_GT(waiting, 0);
 }
 
+TEST_F(SocketTest, ASocketThatEndedOnBothSidesMayStayForHours) {
+    connectBoth();
+    ASSERT_EQ(send(server, "last", 4, 0), 4);
+    EXPECT_EQ(shutdown(client, shut_write), 0);
+    EXPECT_EQ(shutdown(server, shut_write), 0);
+    taskDelay(3600 * kernel::ticks_per_second);
+    char text[10];
+    EXPECT_EQ(recv(client, text, sizeof text, 0), 4);
+    EXPECT_EQ(recv(client, text, sizeof text, 0), 0);
+    EXPECT_EQ(errorOf(send(client, "x", 1, 0)), error_broken_pipe);
+    sockaddr_in peer;
+    int length = sizeof peer;
+    EXPECT_EQ(getpeername(client, reinterpret_cast<sockaddr*>(&peer), &length), 0);
+    EXPECT_EQ(peer.sin_port, swap16(service));
+    EXPECT_EQ(close(client), 0);
+}
+
 TEST_F(SocketTest, AClientMayComeAgainFromTheSamePortAtOnce) {
     listenHere();
     const sockaddr_in own = ipv4Address(loopback_ipv4, 721);

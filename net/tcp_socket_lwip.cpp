@@ -294,6 +294,11 @@ err_t TcpSocket::onReceived(void* argument, tcp_pcb* pcb, pbuf* data, err_t) {
     }
     if (!data) {
         socket->ended_reading = true;
+        // With both directions ended lwIP goes on alone, and frees the block without a word.
+        if (socket->ended_writing) {
+            socket->remember();
+            socket->detach();
+        }
     } else if (socket->ended_reading) {
         tcp_recved(pcb, data->tot_len);
         pbuf_free(data);
