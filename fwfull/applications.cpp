@@ -3,6 +3,7 @@
 #include "datastore/attributes.h"
 #include "datastore/system_manager.h"
 #include "discovery/syslog/syslog.h"
+#include "net/ipconfig/dhcp_method.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
 #include "net/resolver/resolver_config.h"
@@ -21,6 +22,7 @@ static constexpr Application ztInitializeAppTable[] = {
     {"firewall's catalogue of services", registerBuiltInServices},
     {"host access list", vireoAclInit},
     {"syslog", syslogInit},
+    {"DHCP for manual addresses", vireo_dhcpv4Init},
     {"raw port printing", vireo_p9100init},
 };
 

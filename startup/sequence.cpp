@@ -29,6 +29,7 @@
 #include "reactor/fd_devices.h"
 #include "startup/card_identity.h"
 #include "startup/device_summary.h"
+#include "startup/printer_identity.h"
 #include "startup/protocol_switches.h"
 #include "startup/shutdown.h"
 
@@ -148,6 +149,7 @@ void bringUpNetwork(const Product& product) {
     bindIpStackToNetwork();
     if (product.network == NetworkKind::full) {
         bindDhcpMethod();
+        address_methods.makeDhcpUserClass = makeDhcpUserClass;
         bindBootpMethod();
         bindRarpMethod();
     }

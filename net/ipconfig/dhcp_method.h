@@ -9,6 +9,9 @@ void bindDhcpMethod();
 void bindBootpMethod();
 void bindRarpMethod();
 
+// Starts the task that asks for names and servers while the address is set by hand. 0 or -1.
+int vireo_dhcpv4Init();
+
 int tcpDhcpStart(); // 0, or -1 when DHCP is switched off or runs already
 int tcpDhcpStop();
 void tcpAutoConfigResetIP(); // gives the address back

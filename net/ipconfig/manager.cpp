@@ -97,6 +97,7 @@ private:
     void startDhcp();
     void stopDhcp();
     void startBootp();
+    void askPrinterForUserClass();
     void armDhcpTimer(uint32_t method);
     void listenToLink(bool listen);
     void obeyDhcpCommand(uint32_t command);
@@ -112,6 +113,7 @@ private:
     void answer();
 
     Timer dhcp_timer_, user_class_timer_, bootp_timer_, default_timer_, toggle_timer_, acknowledgement_timer_;
+    bool asks_printer_ = false;
     bool dhcp_runs_ = false, bootp_runs_ = false;
     int fallback_mode_ = fallback_by_sense;
     bool hears_link_ = false;
@@ -136,6 +138,18 @@ void TcpManager::stopDhcp() {
     if (!dhcp_runs_) return;
     address_methods.dhcp.end();
     dhcp_runs_ = false;
+}
+
+// In a task of its own, since a printer may take long to answer. What is sent from then on has the class in it; a server that has
+// given a lease already hears of it at once.
+void TcpManager::askPrinterForUserClass() {
+    if (asks_printer_ || !address_methods.makeDhcpUserClass) return;
+    asks_printer_ = true;
+    const TaskId task = taskSpawn("tDhcpTag77", 70, 0, 8192, [this] {
+        if (address_methods.makeDhcpUserClass() && address_methods.renewDhcp) address_methods.renewDhcp();
+        asks_printer_ = false;
+    });
+    if (task == -1) asks_printer_ = false;
 }
 
 void TcpManager::startBootp() {
@@ -369,11 +383,9 @@ void TcpManager::onTimers() {
         if (!word(key_user_class_ready)) user_class_timer_.start(5);
         startDhcp();
     }
-    if (user_class_timer_.takeExpiry() && address_methods.makeDhcpUserClass) {
-        if (address_methods.makeDhcpUserClass())
-            startDhcp();
-        else
-            user_class_timer_.start(5);
+    if (user_class_timer_.takeExpiry() && !word(key_user_class_ready)) {
+        askPrinterForUserClass();
+        user_class_timer_.start(5);
     }
     if (bootp_timer_.takeExpiry()) startBootp();
     if (default_timer_.takeExpiry() && tcpDefaultIPStart(fallback_mode_) != 0) {
