@@ -1,0 +1,258 @@
+// A week in the life of a device on a network where servers come and go, with the real stack and a wire in the process. What happens
+// is drawn by chance. VIREO_SEED=N repeats a run.
+
+#include "net/ipconfig/manager.h"
+
+#include "datastore/attributes.h"
+#include "datastore/dm.h"
+#include "datastore/nm.h"
+#include "datastore/system_manager.h"
+#include "net/capture.h"
+#include "net/interface.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/datagram.h"
+#include "net/ipconfig/dhcp_message.h"
+#include "net/ipconfig/dhcp_method.h"
+#include "net/ipconfig/ip_stack.h"
+#include "net/ipconfig/keys.h"
+#include "net/ipconfig/parameters.h"
+#include "platform/alarm.h"
+#include "tests/support/network/frames.h"
+#include "tests/support/network/wire_port.h"
+
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <random>
+
+namespace vireo {
+namespace {
+
+constexpr int minute = 60, hour = 60 * minute, week = 7 * 24 * hour;
+
+// A DHCP server with a network of its own, and hosts that have some of its addresses without asking.
+struct Server {
+    uint32_t network; // 10.N.0.0
+    uint32_t lease_seconds = 2 * hour;
+    bool is_up = false, refuses = false;
+    int squatters = 0; // 10.N.0.50 and the next
+
+    uint32_t own() const { return network | 1u << 24; }
+    uint32_t addressAt(int index) const { return network | uint32_t(50 + index) << 24; }
+    bool isSquatted(uint32_t address) const {
+        for (int i = 0; i < squatters; ++i)
+            if (addressAt(i) == address) return true;
+        return false;
+    }
+};
+
+struct Network {
+    Server servers[2] = {{ipv4(10, 1, 0, 0)}, {ipv4(10, 2, 0, 0)}};
+    int declined = 0;
+    ethernet::TestWire::Peer* peer = nullptr;
+
+    void run() {
+        while (true) {
+            const Bytes frame = peer->receive();
+            if (frame.size() < 42) continue;
+            const uint16_t type = loadBig16(&frame[12]);
+            if (type == 0x0806) hearArp(frame);
+            if (type != 0x0800) continue;
+            const auto data = udpData(std::span(frame).subspan(14), dhcp_server_port);
+            if (data.size() > 240) hearDhcp(Bytes(data.begin(), data.end()), loadLittle32(&frame[26]));
+        }
+    }
+
+private:
+    void hearArp(const Bytes& frame) {
+        const uint32_t asked = loadLittle32(&frame[38]);
+        for (const Server& server : servers) {
+            if (!(server.is_up && asked == server.own()) && !server.isSquatted(asked)) continue;
+            Bytes answer(frame.begin() + 14, frame.begin() + 42);
+            answer[7] = 2;
+            std::copy_n(&frame[22], 10, &answer[18]);
+            std::copy_n(peer_station.begin(), 6, &answer[8]);
+            storeLittle32(&answer[14], asked);
+            peer->send(ethernetFrame(0x0806, answer));
+        }
+    }
+    void hearDhcp(const Bytes& request, uint32_t source) {
+        int type = 0;
+        uint32_t chosen = 0, wanted = loadLittle32(&request[12]);
+        for (size_t at = 240; at + 1 < request.size() && request[at] != dhcp_option::end;
+             at += 2u + request[at + 1]) {
+            if (request[at] == dhcp_option::message_type) type = request[at + 2];
+            if (request[at] == dhcp_option::server) chosen = loadLittle32(&request[at + 2]);
+            if (request[at] == dhcp_option::requested_address) wanted = loadLittle32(&request[at + 2]);
+        }
+        if (type == dhcp_decline) ++declined;
+        for (const Server& server : servers) {
+            if (!server.is_up || (type != dhcp_discover && type != dhcp_request)) continue;
+            if (type == dhcp_request && chosen && chosen != server.own()) continue;
+            const bool is_mine = (wanted & 0xFFFF) == (server.network & 0xFFFF);
+            if (type == dhcp_request && !chosen && !is_mine && source != 0)
+                continue; // another server's renewal
+            const bool refuses = type == dhcp_request && (server.refuses || !is_mine);
+            answer(server, request,
+                   type == dhcp_discover ? dhcp_offer
+                   : refuses             ? dhcp_nak
+                                         : dhcp_ack,
+                   is_mine ? wanted : 0);
+        }
+    }
+    void answer(const Server& server, const Bytes& request, int type, uint32_t address) {
+        if (type == dhcp_offer && (address == 0 || server.isSquatted(address)))
+            address = server.addressAt(declined % (server.squatters + 1)); // it does not know who has them
+        DhcpMessage head;
+        head.transaction = loadBig32(&request[4]);
+        std::copy_n(&request[28], 6, head.mac);
+        DhcpWriter message;
+        message.addNumber(dhcp_option::message_type, uint32_t(type), 1);
+        message.addAddress(dhcp_option::server, server.own());
+        if (type != dhcp_nak) {
+            message.addNumber(dhcp_option::lease_time, server.lease_seconds, 4);
+            message.addAddress(dhcp_option::subnet_mask, ipv4(255, 255, 255, 0));
+            message.addAddress(dhcp_option::routers, server.own());
+        }
+        Bytes bytes = message.finish(head, 300);
+        bytes[0] = 2;
+        if (type != dhcp_nak) storeLittle32(&bytes[16], address);
+        const Bytes packet =
+            udpDatagram(server.own(), broadcast_ipv4, dhcp_server_port, dhcp_client_port, bytes);
+        peer->send(ethernetFrame(0x0800, packet, Bytes(6, 0xFF)));
+    }
+} network;
+
+// A print service: it hears when IPv4 comes and goes.
+struct Service {
+    std::vector<uint32_t> heard;
+    void run() {
+        const int changes = open(nm_device, open_read_only);
+        nmAddFilter(changes, loamKeyTcpConfigTCPIPState);
+        dmSetUint32(key_app_registration, 0x700 | app_register);
+        while (true) {
+            fd_set ready;
+            FD_SET(changes, &ready);
+            select(changes + 1, &ready, nullptr, nullptr, nullptr);
+            for (Notification change; nmRead(changes, &change);) {
+                heard.push_back(change.value);
+                dmSetUint32(key_app_acknowledgement, 0x700 | change.value);
+            }
+        }
+    }
+} service;
+
+struct WeekTest : testing::Test {
+    WirePort& port = WirePort::start();
+    ethernet::TestWire wire{port.jack};
+    ethernet::TestWire::Peer peer{wire};
+
+    void SetUp() override {
+        ipv4Configure(test_interface, {});
+        tmInit();
+        nmInit();
+        dmInit(1, dm_mode_no_writer);
+        TransactionManagerInit();
+        createKeysOfOthers();
+        for (auto* create : {vxwCreateBootpBpfDevice, vxwCreateDhcpBpfDevice})
+            create(create == vxwCreateBootpBpfDevice ? "/bpf/bootp" : "/bpf/dhcpc");
+        vxwCreateArpBpfDevice("/bpf/autoip-arp");
+        vxwCreateArpBpfDevice("/bpf/arp");
+        vxwCreateBpfDevice("/bpf/def_arp_only", 1, bpfBufSize);
+        vxwCreateBpfDevice("/bpf/all_ip", 1, bpfBufSize);
+        vxwCreateRarpDevice(nullptr);
+        tcpStat_init();
+        bindIpStackToNetwork();
+        bindDhcpMethod();
+        bindBootpMethod();
+        bindRarpMethod();
+        ASSERT_EQ(vireo_tcpMgrInit(), 0);
+        dmKeepStruct(gSysMgrHandshakeReply, "\0\0\0\0\0\0\0", 8);
+        sysMgrInit();
+        dataObjAttrLibInit();
+        dataObjAttrLibActv();
+        network.peer = &peer;
+        taskSpawn("network", 60, 0, 0, [] { network.run(); });
+        taskSpawn("service", 70, 0, 0, [] { service.run(); });
+        ASSERT_EQ(sysMgrActv(), 0);
+        ASSERT_EQ(vireo_tcpMgrActv(), 0);
+    }
+    static void createKeysOfOthers() {
+        uint8_t record[12] = {6};
+        std::copy_n(test_station, 6, record + 4);
+        dmKeepUint32(key_printer_ports, 1);
+        dmKeepUint32(key_port_count, 1);
+        dmKeepUint32(key_port_type, port_ethernet);
+        dmKeepString(key_driver_name, "test", 8);
+        dmKeepUint32(key_driver_unit, 0);
+        dmKeepStruct(key_mac_address, test_station, 6);
+        dmKeepStruct(key_mac_address_record, record, sizeof record);
+        dmKeepUint32(key_mac_state, mac_up);
+        dmKeepUint32(key_mac_toggled, 0);
+        dmKeepUint32(key_tcp_ip_state, 1);
+        dmKeepUint32(key_ipv4_protocol, 1);
+        dmKeepUint32(key_enabled_stacks, 0xAA00003E);
+        dmKeepIpAddr(key_syslog_server, 0);
+    }
+
+    static uint32_t address() {
+        Ipv4Settings settings;
+        ipv4Settings(test_interface, &settings);
+        return settings.address;
+    }
+    static std::string story(const std::string& what) {
+        return what + " at " + std::to_string(tickGet() / uint32_t(sysClkRateGet())) + " s, address " +
+               dottedForm(address());
+    }
+};
+
+// The longest that anything may take: a lease runs out, the device looks for a server (at most 304 s between two questions),
+// refuses a new network's offer twice, and comes to its fall-back.
+constexpr int long_enough = 3 * hour;
+
+TEST_F(WeekTest, TheDeviceAlwaysEndsWithAnAddressThatSuitsItsNetwork) {
+    const char* given = std::getenv("VIREO_SEED");
+    const unsigned seed = given ? unsigned(std::atoi(given)) : 1;
+    SCOPED_TRACE("VIREO_SEED=" + std::to_string(seed));
+    std::mt19937 chance(seed);
+    const auto oneOf = [&](int count) { return int(chance() % unsigned(count)); };
+
+    const uint32_t start = tickGet();
+    while ((tickGet() - start) / uint32_t(sysClkRateGet()) < week) {
+        for (Server& server : network.servers) {
+            server.is_up = oneOf(2) == 0;
+            server.refuses = oneOf(6) == 0;
+            // Nobody takes an address that the device has.
+            const bool serves_us = (address() & 0xFFFF) == (server.network & 0xFFFF);
+            server.squatters = oneOf(4) == 0 && !serves_us ? 2 : 0;
+            server.lease_seconds = uint32_t(oneOf(2) ? 2 * hour : 10 * minute);
+        }
+        // Some troubles pass soon, others last until the device must have found its way.
+        const bool lasts = oneOf(3) > 0;
+        taskDelay((lasts ? long_enough : oneOf(20 * minute)) * sysClkRateGet());
+        if (!lasts) continue;
+
+        const Server& a = network.servers[0];
+        const Server& b = network.servers[1];
+        const uint32_t now = address();
+        const auto isFrom = [&](const Server& server) {
+            return server.is_up && !server.refuses && (now & 0xFFFF) == (server.network & 0xFFFF) &&
+                   !server.isSquatted(now);
+        };
+        const bool somebody_serves = (a.is_up && !a.refuses) || (b.is_up && !b.refuses);
+        if (somebody_serves && !a.refuses && !b.refuses) {
+            ASSERT_TRUE(isFrom(a) || isFrom(b))
+                << story("no address of a server that is there") << a.is_up << b.is_up;
+        } else if (!a.is_up && !b.is_up) {
+            ASSERT_TRUE(isLinkLocal(now) || now == ipv4(192, 0, 0, 192)) << story("no fall-back address");
+        }
+        if (!a.refuses && !b.refuses) {
+            ASSERT_EQ(dmGetUint32D(loamKeyTcpConfigTCPIPState, 0), 1u) << story("services do not run");
+        }
+    }
+    for (size_t i = 0; i < service.heard.size(); ++i)
+        ASSERT_EQ(service.heard[i], i % 2 == 0) << "services hear of each change once; this is change " << i;
+    EXPECT_GT(service.heard.size(), 10u);
+}
+
+} // namespace
+} // namespace vireo
