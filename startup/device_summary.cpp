@@ -2,6 +2,7 @@
 
 #include "datastore/dm.h"
 #include "datastore/nm.h"
+#include "net/ipconfig/capabilities.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/keys.h"
 #include "platform/task.h"

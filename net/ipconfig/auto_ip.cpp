@@ -3,6 +3,7 @@
 #include "datastore/dm.h"
 #include "datastore/status_list.h"
 #include "net/ipconfig/addresses.h"
+#include "net/ipconfig/capabilities.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/fallback.h"
 #include "net/ipconfig/ip_stack.h"

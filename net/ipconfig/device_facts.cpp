@@ -14,9 +14,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_lpd_printing = 0x080900E9, key_ftp_printing = 0x080900EA, key_raw_printing = 0x080900EB,
-              key_ipp_printing = 0x080900EC;
-constexpr uint32_t level_of_document_senders = 0x104;
 constexpr Key key_user_configured = 0x88012022;
 constexpr uint32_t endless_lease = 23'587'199; // seconds; longer ones are kept like a manual address
 constexpr Key key_up_time = 0x080A0015;        // hundredths of a second
@@ -77,37 +74,16 @@ bool tcpValidateDstMAC(const uint8_t address[6]) {
            std::equal(address, address + 6, own);
 }
 
-bool isWLAN() {
-    return dmGetUint32D(key_port_type, 0) == port_wlan;
-}
-bool isEthernet() {
-    return dmGetUint32D(key_port_type, 0) == port_ethernet;
-}
-bool isLPDPrint() {
-    return dmGetUint32D(key_lpd_printing, 0) == 1;
-}
-bool isFTPPrint() {
-    return dmGetUint32D(key_ftp_printing, 0) == 1;
-}
-bool is9100Print() {
-    return dmGetUint32D(key_raw_printing, 0) == 1;
-}
-bool isIPPPrint() {
-    return dmGetUint32D(key_ipp_printing, 0) == 1;
-}
-
-bool isPrintCapable() {
-    for (int port = 0; port < tcpGetPorts(); ++port)
-        if (dmGetUint32D(key_protocol_level, 0, port) != level_of_document_senders) return true;
-    return false;
-}
-
 int isTcpUserConfigured() {
     uint32_t user, method, lease;
     if (dmGetUint32(key_user_configured, &user) < 0 || dmGetUint32(key_method, &method) < 0 ||
         dmGetUint32(key_dhcp_lease_time, &lease) < 0)
         return -1;
     return user != 0 || method == method_manual || (method == method_dhcp && lease > endless_lease);
+}
+
+bool tcpIsDhcpErrorCode(uint32_t code) {
+    return code >= status_many_refusals && code <= status_lease_too_short;
 }
 
 int tcpSetStatusWarnX(uint32_t key, uint32_t code, uint32_t address) {

@@ -17,15 +17,9 @@ bool tcpValidateSrcMAC(const uint8_t address[6],
                        const uint8_t* own);       // a station's own, and not `own` (may be null)
 bool tcpValidateDstMAC(const uint8_t address[6]); // this device's
 
-bool isWLAN();
-bool isEthernet();
-bool isLPDPrint();
-bool isFTPPrint();
-bool is9100Print();
-bool isIPPPrint();
-bool isPrintCapable(); // some port leads to a printer, not to a document sender
-
 int isTcpUserConfigured(); // 1 when a person (or an endless lease) chose the address; -1 when that cannot be read
+
+bool tcpIsDhcpErrorCode(uint32_t code); // one that DHCP raises in the IPv4 status list
 
 int tcpSetStatusWarnX(uint32_t key, uint32_t code,
                       uint32_t address); // raises a status with the address as its text

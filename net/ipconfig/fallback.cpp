@@ -2,6 +2,7 @@
 
 #include "datastore/dm.h"
 #include "datastore/status_list.h"
+#include "net/ipconfig/capabilities.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/manager.h"

@@ -14,7 +14,9 @@
 #include "net/ipconfig/parameters.h"
 #include "net/ipconfig/reconfigure.h"
 #include "net/ipconfig/session_rules.h"
+#include "platform/io.h"
 #include "platform/qv_os.h"
+#include "platform/symbols.h"
 #include "platform/task.h"
 
 #include <utility>
@@ -637,6 +639,28 @@ int tcpMgrIsConfiguratorHigherPrecedence(uint32_t configurator, uint32_t other) 
     }
     return 1;
 }
+
+int getTcpPrintBusyC() {
+    return word(key_print_busy) != 0;
+}
+
+int setIPAddress(int type, const char* address_text, const char* mask_text) {
+    if (type != 1 && type != 2) {
+        printf("Invalid ConfigType=%x. Choose 1-Auto, 2-Manual\n", static_cast<unsigned>(type));
+        return static_cast<int>(error_value);
+    }
+    ConfigSession session(source_manual | session_read_write);
+    if (!session) return session.error();
+    uint32_t address = 0, mask = 0;
+    if (type == 2 && (!address_text || !mask_text || !parseDottedForm(address_text, &address) ||
+                      !parseDottedForm(mask_text, &mask)))
+        return static_cast<int>(error_value);
+    const int refusal = type == 1 ? session.set(key_cold_reset, 1u) : session.set(key_ip_address, address);
+    if (refusal) return refusal;
+    if (type == 2 && session.set(key_subnet_mask, mask) != 0) return session.error();
+    return session.commit();
+}
+static const ConsoleRoutine offer_address{"setIPAddress", setIPAddress};
 
 bool tcpMgrIsTftpInProgress() {
     return word(key_tftp_in_progress) != 0;

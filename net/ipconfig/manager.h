@@ -30,6 +30,10 @@ bool isFirstStart(); // no address was set since the device started
 // Whether the first configurator comes before the second one.
 int tcpMgrIsConfiguratorHigherPrecedence(uint32_t configurator, uint32_t other);
 bool tcpMgrIsTftpInProgress();
+int getTcpPrintBusyC(); // 1 while a job comes over TCP
+
+// For the console: 1 gives the address back to the automatic methods, 2 sets address and mask. 0, or the refusal's code.
+int setIPAddress(int type, const char* address, const char* mask);
 
 // Services take part in a stop and start of IPv4 through these: they are asked once for each change of
 // loamKeyTcpConfigTCPIPState, and have three seconds to acknowledge it.
