@@ -1,15 +1,10 @@
 // TCP into and out of a task, through driver, stack and sockets, beside a bare sink and source on the same stack.
 
-#include "board/ethernet/test_wire.h"
-#include "board/ethernet/umac.h"
-#include "datastore/dm.h"
-#include "datastore/system_keys.h"
 #include "net/network_lock.h"
 #include "net/socket.h"
-#include "net/stack_start.h"
-#include "net/umac_driver.h"
 #include "net/zbuf.h"
-#include "tests/support/network/real_port.h"
+#include "platform/task.h"
+#include "tests/support/network/ethernet_card.h"
 #include "tests/support/network/tcp_peer.h"
 #include "tests/support/network/wire_port.h"
 
@@ -71,14 +66,7 @@ void writeOn(int connection) {
 
 ethernet::TestWire& startCard() {
     static ethernet::TestWire* wire = [] {
-        auto* controller = new ethernet::Umac(5);
-        auto* made = new ethernet::TestWire(controller->jack);
-        kernel::plugPciDevice(*controller);
-        startNetwork();
-        dmSetStruct(key_mac_address, test_station, mac_length);
-        g_endLoad = 1;
-        startPort(1, sysUmacEndLoad, {.address = test_address, .mask = test_mask});
-
+        ethernet::TestWire& made = startEthernetCard();
         serveBare(bare_sink,
                   [](void*, tcp_pcb* pcb, err_t) -> err_t { return tcp_recv(pcb, swallow), ERR_OK; });
         serveBare(bare_source, [](void*, tcp_pcb* pcb, err_t) -> err_t {
@@ -89,7 +77,7 @@ ethernet::TestWire& startCard() {
         taskSpawn("zsink", 70, 0, 0, serveFromTask, task_zero_copy_sink, takeChains);
         taskSpawn("source", 70, 0, 0, serveFromTask, task_source, writeOn);
         taskDelay(1);
-        return made;
+        return &made;
     }();
     return *wire;
 }

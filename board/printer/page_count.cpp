@@ -10,6 +10,10 @@ namespace {
 constexpr size_t longest_signature = 7;
 constexpr char escape = '\x1B', form_feed = '\f', page_comment[] = "%%Page: ";
 
+constexpr auto isBlank = [](char c) { // inlined, unlike a function, where each byte of a job counts
+    return c == ' ' || c == '\0' || c == '\t' || c == '\r' || c == '\n';
+};
+
 bool isSmall(char c) {
     return c >= '`' && c <= '~';
 }
@@ -65,11 +69,11 @@ void PageCount::addPcl(std::string_view data) {
         } else {
             size_t end = std::min(data.find(escape), data.size());
             std::string_view text = data.substr(0, end);
-            ended_ += int(std::count(text.begin(), text.end(), form_feed));
-            size_t last = text.rfind(form_feed);
-            std::string_view rest = last == text.npos ? text : text.substr(last + 1);
-            if (last != text.npos) marked_ = false;
-            if (rest.find_first_not_of(std::string_view("\0\t\r\n ", 5)) != rest.npos) marked_ = true;
+            for (size_t at; (at = text.find(form_feed)) != text.npos; text.remove_prefix(at + 1)) {
+                ended_++;
+                marked_ = false;
+            }
+            marked_ = marked_ || !std::all_of(text.begin(), text.end(), isBlank);
             data.remove_prefix(end);
             if (!data.empty()) {
                 data.remove_prefix(1);

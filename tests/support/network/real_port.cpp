@@ -10,6 +10,8 @@
 #include "tests/support/network/wire_port.h"
 #include "tests/support/platform/board_files.h"
 
+#include <cstdlib>
+#include <optional>
 #include <utility>
 
 namespace vireo {
@@ -18,7 +20,8 @@ void startNetwork() {
     static bool is_started = false;
     if (std::exchange(is_started, true)) return;
     startPlatform();
-    static const BoardFiles board;
+    static std::optional<BoardFiles> board(std::in_place);
+    std::at_quick_exit([] { board.reset(); }); // as benchmarks end
     nmInit();
     dmInit(1, dm_mode_no_writer);
     usrNetInit();

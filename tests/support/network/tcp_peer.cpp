@@ -75,10 +75,15 @@ bool TcpPeer::take(int ticks) {
             }
             confirmed_ = loadBig32(tcp + 8);
             window_ = uint32_t(loadBig16(tcp + 14)) << (tcp[13] & syn ? 0 : card_scale_);
-            if (length > 0 && loadBig32(tcp + 4) == expected_) {
+            if (loadBig32(tcp + 4) != expected_) return;
+            if (length > 0) {
                 expected_ += uint32_t(length);
                 received_ += length;
                 ++unconfirmed_;
+            }
+            if (tcp[13] & fin && !card_ended_) {
+                ++expected_;
+                card_ended_ = true;
             }
         },
         ticks);
@@ -127,6 +132,15 @@ void TcpPeer::receive(int64_t bytes) {
         unconfirmed_ = 0;
     }
     segment(ack, 0);
+}
+
+bool TcpPeer::end() {
+    segment(fin | ack, 0);
+    while (!card_ended_) {
+        if (!take(200)) return false;
+    }
+    segment(ack, 0);
+    return true;
 }
 
 void TcpPeer::close() {

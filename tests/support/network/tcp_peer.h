@@ -16,6 +16,7 @@ public:
     bool connect();
     void send(int64_t bytes);    // all of it, and waits until the card has confirmed it, but for the last segment
     void receive(int64_t bytes); // until that much has come
+    bool end(); // says that nothing more comes, and waits until the card has said so, too
     void close();
 
 private:
@@ -28,6 +29,7 @@ private:
     uint32_t expected_ = 0;                                           // the card's
     int64_t received_ = 0;
     int unconfirmed_ = 0;
+    bool card_ended_ = false;
 
     void segment(uint8_t flags, int length, const Bytes& options = {});
     bool take(int ticks); // one frame from the card; false when none came
