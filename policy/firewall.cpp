@@ -115,10 +115,6 @@ bool ztFirewallValidateIPv6Out(const Packet* packet) {
     return judgeIpv6(packet, Passage::leaves, totals.ipv6_out);
 }
 
-FirewallState firewallState() {
-    return filter ? FirewallState::active : FirewallState::off;
-}
-
 const FirewallTotals& firewallTotals() {
     return totals;
 }

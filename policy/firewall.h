@@ -27,14 +27,12 @@ bool ztFirewallValidateIPv6In(const Packet* packet);    // fragments pass, uncou
 bool ztFirewallValidateIPv6Whole(const Packet* packet); // put together from fragments
 bool ztFirewallValidateIPv6Out(const Packet* packet);
 
-enum class FirewallState : uint32_t { loading = 1, active = 2, off = 3 };
 struct FirewallTotals {
     struct Direction {
         uint32_t passed = 0, dropped = 0;
     };
     Direction ipv4_in, ipv4_out, ipv6_in, ipv6_out; // since the last change of the policy
 };
-FirewallState firewallState();
 const FirewallTotals& firewallTotals();
 
 } // namespace vireo

@@ -183,7 +183,6 @@ TEST(Firewall, JudgesByAddressesPortsAndMessageTypesBehindEveryHeader) {
             m_freem(packet);
         }
     setPacketFilter(nullptr);
-    EXPECT_EQ(firewallState(), FirewallState::off);
 }
 
 TEST(Firewall, TheFirstRuleThatFitsDecidesAndCounts) {
