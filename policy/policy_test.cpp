@@ -332,6 +332,105 @@ TEST_F(Policy, ACategoryHasNoMoreServicesThanATemplate) {
     EXPECT_EQ(pmGetNumServicesByTemplate(0, category_peripheral), pm_members);
 }
 
+// --------------------------------------------------------------------------------------------------------- templates
+
+std::string membersOf(int template_row) {
+    PmServicePolicy services;
+    EXPECT_TRUE(readRow(0, key_service_templates, template_row, &services));
+    std::string names;
+    for (const int member : services.members) {
+        PmService service{};
+        if (member != pm_none && readRow(0, key_ipsec_services, member, &service))
+            names +=
+                service.name + std::string(" ") + std::to_string(service.local.low + service.remote.low) + ", ";
+    }
+    return names;
+}
+
+TEST_F(Policy, PredefinedTemplatesBecomeRowsThatRulesCanName) {
+    begin();
+    EXPECT_EQ(registerBuiltInServices(), 0);
+    const auto nonEmpty = pmGetNonEmptyPreDefinedTemplates();
+    EXPECT_EQ(nonEmpty, (std::vector<uint32_t>{all_services, category_management, category_discovery}));
+    {
+        Edit edit(pm_drop);
+        const TmSession session = edit.session.handle();
+        EXPECT_EQ(pmAddIdTemplate(session, 0, other_ipv6, key_address_templates), 4);
+        EXPECT_EQ(pmAddIdTemplate(session, 3, all_addresses, key_address_templates), -1) << "a row is taken";
+        EXPECT_EQ(pmAddIdTemplate(session, 7, all_addresses, key_address_templates), -1) << "no second row";
+        EXPECT_EQ(pmAddIdTemplate(session, 4, all_addresses, key_address_templates), 2);
+        EXPECT_EQ(pmAddServiceTemplate(session, 0, category_management, key_service_templates), 0);
+        edit.rule(pm_allow, 12, 4, 0);
+        edit.rule(pm_allow, 11, 5, 0);
+        EXPECT_EQ(edit.commit(), 0) << std::hex << errno;
+    }
+    EXPECT_EQ(membersOf(0), "SNMP 161, SNMP Traps 30000, TFTP 69, ");
+    EXPECT_TRUE(passes(udp, 161));
+    EXPECT_FALSE(passes(tcp, 161));
+    EXPECT_EQ(pmIsFull(0, key_address_templates), 6);
+    EXPECT_EQ(pmIsFull(0, key_policy_rules), 4);
+
+    ConfigSession session(web);
+    EXPECT_EQ(pmDeleteTemplate(key_service_templates, "All Orvane Management Services", session.handle()), -1);
+    EXPECT_EQ(errno, pm_still_used);
+    EXPECT_EQ(pmDeletePolicy(session.handle()), session.handle());
+    EXPECT_EQ(session.commit(), 0);
+    EXPECT_EQ(pmIsFull(0, key_ipsec_services), 0);
+    EXPECT_EQ(pmIsXcastServiceEnabled(pass_slp), 0);
+}
+
+TEST_F(Policy, APolicyOfEarlierFirmwareIsBroughtUpToDate) {
+    begin();
+    {
+        PmService old;
+        pmSetSimpleService(&old, "Wexo VM", pm_server, 4242, 4242, pm_tcp, pm_of_printer, pm_name_service);
+        old.status = pm_registered;
+        writeRow(0, key_ipsec_services, 0, old);
+        pmSetSimpleService(&old, "mDNS", pm_server, 5353, 5353, pm_udp, pm_of_device, pm_discovery_service);
+        old.status = pm_registered;
+        writeRow(0, key_ipsec_services, 1, old);
+        PmServicePolicy services = freeServiceTemplate();
+        services.word = category_peripheral;
+        std::strcpy(services.name, "All Printer/MFP Services");
+        pmAddServiceToTemplate(&services, 0);
+        pmAddServiceToTemplate(&services, 1);
+        ASSERT_TRUE(writeRow(0, key_service_templates, 0, services));
+    }
+    for (int starts = 0; starts < 2; ++starts) { // the second finds nothing to do
+        start.reset();
+        startStore();
+        ASSERT_TRUE(pmCreateDmKeys());
+        EXPECT_EQ(membersOf(0),
+                  "Wexo VM 4244, Bonjour 5353, WXS 139, WINS 137, WINS 137, Color and Paper Management 8085, "
+                  "QV Careline - QV Printer Utility 8090, ");
+        EXPECT_EQ(pmIsFull(0, key_registered_services), 7);
+    }
+}
+
+TEST_F(Policy, APrinterThatDescribesItsServicesLeavesTheOlderTemplatesToTheUser) {
+    begin();
+    dmKeepUint32(cKeyXip2PeriphVersion, 0);
+    dmKeepUint32(cKeyXip2DeviceVersion, 0x500);
+    EXPECT_EQ(pmUpdateWithXipInfo(), 0);
+    EXPECT_EQ(pmGetNumServicesByTemplate(0, category_peripheral), 28);
+    {
+        Edit edit;
+        EXPECT_EQ(pmAddServiceTemplate(edit.session.handle(), 0, category_peripheral, key_service_templates),
+                  0);
+        edit.rule(pm_drop, 12, pm_none, 0);
+        EXPECT_EQ(edit.commit(), 0) << std::hex << errno;
+    }
+    EXPECT_FALSE(passes(tcp, 8090));
+    dmSetUint32(cKeyXip2PeriphVersion, 0x500);
+    taskDelay(10);
+    PmServicePolicy services;
+    ASSERT_TRUE(readRow(0, key_service_templates, 0, &services));
+    EXPECT_EQ(services.word, uint32_t{pm_user_defined});
+    EXPECT_EQ(dmGetUint32D(key_policy_log_code, 0), 1u);
+    EXPECT_TRUE(ztFirewallReconfig());
+    EXPECT_FALSE(passes(tcp, 8090)) << "the rule holds as before";
+}
+
 // -------------------------------------------------------------------------------------------------------- validators
 
 TEST(PolicyValidators, RefuseWhatMakesNoSense) {
