@@ -16,7 +16,7 @@ void AcceptHandler::listenOn(const Handle& socket) {
 
 void AcceptHandler::close() {
     if (handle_.descriptor == 0) return;
-    dispatcher_.removeHandler(this, eEventType::accept);
+    unregister(eEventType::accept);
     vireo::close(handle_.descriptor);
     handle_ = Handle(0);
     state_ = eFdState::closed;

@@ -35,19 +35,23 @@ int Application::validatePackageKeyValue(Key, const void* value) {
 }
 
 EventHandler::~EventHandler() {
-    if (dispatcher_) dispatcher_->forget(this);
+    if (registered_with_) registered_with_->forget(this);
+}
+
+void EventHandler::unregister(eEventType type) {
+    if (registered_with_) registered_with_->removeHandler(this, type);
 }
 
 InitiationDispatcher::~InitiationDispatcher() {
     for (const EventId& id : registered_)
-        id.handler->dispatcher_ = nullptr;
+        id.handler->registered_with_ = nullptr;
 }
 
 // --------------------------------------------------------------------------------------------------------- registration
 
 void InitiationDispatcher::registerHandler(EventHandler* handler, eEventType type) {
-    assert(!handler->dispatcher_ || handler->dispatcher_ == this);
-    handler->dispatcher_ = this;
+    assert(!handler->registered_with_ || handler->registered_with_ == this);
+    handler->registered_with_ = this;
     registered_.push_back({handler, type});
 }
 

@@ -62,12 +62,14 @@ public:
     void setSignature(eSig signature) { signature_ = signature; }
 
 protected:
+    void unregister(eEventType type); // also when it is not registered, or the dispatcher is gone
+
     Application* application_;
 
 private:
     friend class InitiationDispatcher;
     eSig signature_ = eSig::active;
-    InitiationDispatcher* dispatcher_ = nullptr; // the one it is registered with
+    InitiationDispatcher* registered_with_ = nullptr;
 };
 
 struct EventId {

@@ -166,6 +166,14 @@ TEST_F(FileDescriptorTest, IsToldOnceUntilItReads) {
     EXPECT_EQ(reader.read(buffer, 8), 4);
 }
 
+TEST_F(FileDescriptorTest, MayOutliveItsDispatcher) {
+    auto brief = std::make_unique<InitiationDispatcher>();
+    FileDescriptor late(*brief);
+    ASSERT_GT(late.open(pipe_name, open_read_write), 0);
+    brief.reset();
+    late.close();
+}
+
 TEST_F(FileDescriptorTest, CanBeTakenOverAndClosed) {
     const int descriptor = reader.open(pipe_name, open_read_write);
     reader.checkReady();

@@ -53,8 +53,8 @@ void FileDescriptor::takeOver(FileDescriptor& other) {
 }
 
 void FileDescriptor::close() {
-    dispatcher_.removeHandler(this, eEventType::read);
-    dispatcher_.removeHandler(this, eEventType::write);
+    unregister(eEventType::read);
+    unregister(eEventType::write);
     if (handle_.descriptor > 0) vireo::close(handle_.descriptor);
     handle_ = Handle(0);
     state_ = eFdState::closed;
