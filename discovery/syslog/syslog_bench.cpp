@@ -1,0 +1,37 @@
+#include "datastore/dm.h"
+#include "datastore/nm.h"
+#include "discovery/syslog/client.h"
+#include "net/socket_address.h"
+#include "tests/support/network/wire_port.h"
+
+#include <benchmark/benchmark.h>
+
+namespace vireo {
+namespace {
+
+void startNetwork() {
+    startPlatform();
+    WirePort::start();
+    nmInit();
+    dmInit(1, dm_mode_no_writer);
+    for (Key key : {key_tcp_ip_state, loamKeyTcpConfigTCPIPState, key_syslog_enabled})
+        dmKeepUint32(key, 1);
+    dmKeepUint32(key_syslog_facility, 6);
+    dmKeepUint32(key_syslog_limit, 0);
+    dmKeepUint32(key_syslog_threshold, 7);
+    dmKeepIpAddr(key_syslog_server, 0);
+}
+
+// What an event costs the service that reports it. The argument says whether there is a server.
+void BM_SyslogEvent(benchmark::State& state) {
+    [[maybe_unused]] static const bool once = (startNetwork(), true);
+    dmSetIpAddr(key_syslog_server, state.range(0) ? loopback_ipv4 : 0);
+    static TcpSyslog syslog;
+    int number = 0;
+    for (auto _ : state)
+        syslog.tcpSyslogFormat(0, syslog_access_denied, {++number});
+}
+BENCHMARK(BM_SyslogEvent)->Arg(0)->Arg(1);
+
+} // namespace
+} // namespace vireo
