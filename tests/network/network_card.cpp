@@ -16,6 +16,7 @@
 #include "tests/support/network/real_port.h"
 
 #include <arpa/inet.h>
+#include <cstdlib>
 #include <iostream>
 #include <poll.h>
 #include <sstream>
@@ -156,5 +157,5 @@ int main(int count, char** arguments) {
         std::cout << "ready" << std::endl;
         takeOrders(jack);
     }
-    return 0;
+    std::quick_exit(0); // its tasks are still where they are
 }
