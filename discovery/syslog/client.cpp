@@ -35,7 +35,7 @@ int TcpSyslog::tcpSyslogInitialize() {
     {
         SemaphoreLock lock(semSyslogFormat_);
         if (running_) {
-            logError(report_running, "the syslog client runs already");
+            logInfo(report_running, "the syslog client runs already");
             return 0;
         }
         running_ = bSyslogMakeup_ = true;
@@ -52,7 +52,7 @@ void TcpSyslog::tcpSyslogExit() {
     if (running_)
         tcpSyslogFormat(0, syslog_ended);
     else
-        logError(report_not_running, "the syslog client does not run");
+        logInfo(report_not_running, "the syslog client does not run");
     SemaphoreLock lock(semSyslogFormat_);
     stSysLogMsg_.clear();
     running_ = false;

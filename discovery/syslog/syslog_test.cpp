@@ -208,6 +208,36 @@ TEST_F(SyslogTest, StopsAndStartsWithTheStack) {
     EXPECT_EQ(dmGetUint32D(key_acknowledgement, 0), 2u);
 }
 
+TEST_F(SyslogTest, GoesOnWhateverTheNetworkDoes) {
+    start();
+    static int talking = 0;
+    for (int priority : {40, 69, 71, 190}) { // above and below the client's own task
+        ++talking;
+        taskSpawn(
+            "talks", priority, 0, 0,
+            +[](int priority) {
+                for (int i = 0; i < 1000; ++i) {
+                    tcpSyslogFormatC(0, syslog_notice, priority * 10000 + i);
+                    taskDelay(i % 3);
+                }
+                --talking;
+            },
+            priority);
+    }
+    const std::pair<Key, uint32_t> switches[] = {
+        {loamKeyTcpConfigTCPIPState, 1}, {key_tcp_ip_state, 1}, {key_mac_state, mac_up}};
+    for (int i = 0; talking > 0; ++i) {
+        const auto& [key, on] = switches[i % 3];
+        dmSetUint32(key, i / 3 % 2 ? on : 0);
+        taskDelay(i % 7);
+    }
+    for (const auto& [key, on] : switches)
+        dmSetUint32(key, on);
+    received();
+    EXPECT_GT(tcpSyslogFormatC(0, syslog_notice, "still here"), 0);
+    EXPECT_EQ(received(), Lines{"<53> Port [1]: printer: still here"});
+}
+
 TEST_F(SyslogTest, DeviceTakesTextsFromOneTask) {
     startAndForget();
     const int device = open("/dev/syslog", open_write_only);
