@@ -125,6 +125,7 @@ private:
 // A print service: it hears when IPv4 comes and goes.
 struct Service {
     std::vector<uint32_t> heard;
+    std::vector<uint32_t> times; // ticks
     void run() {
         const int changes = open(nm_device, open_read_only);
         nmAddFilter(changes, loamKeyTcpConfigTCPIPState);
@@ -135,6 +136,7 @@ struct Service {
             select(changes + 1, &ready, nullptr, nullptr, nullptr);
             for (Notification change; nmRead(changes, &change);) {
                 heard.push_back(change.value);
+                times.push_back(tickGet());
                 dmSetUint32(key_app_acknowledgement, 0x700 | change.value);
             }
         }
@@ -204,6 +206,21 @@ struct WeekTest : testing::Test {
                dottedForm(address());
     }
 };
+
+TEST_F(WeekTest, AChangeOfAddressStopsServicesForAMomentOnly) {
+    taskDelay(sysClkRateGet());
+    for (uint8_t host = 1; host <= 5; ++host) {
+        ConfigSession session(source_web | session_read_write);
+        ASSERT_EQ(session.set(key_ip_address, ipv4(10, 1, 0, host)), 0);
+        ASSERT_EQ(session.commit(), 0);
+        taskDelay(20 * sysClkRateGet());
+        ASSERT_EQ(address(), ipv4(10, 1, 0, host));
+    }
+    ASSERT_EQ(service.heard, (std::vector<uint32_t>{1, 0, 1, 0, 1, 0, 1, 0, 1}));
+    const uint32_t most = 300 * uint32_t(sysClkRateGet()) / 1000;
+    for (size_t i = 2; i < service.times.size(); i += 2)
+        EXPECT_LE(service.times[i] - service.times[i - 1], most);
+}
 
 // The longest that anything may take: a lease runs out, the device looks for a server (at most 304 s between two questions),
 // refuses a new network's offer twice, and comes to its fall-back.
