@@ -254,6 +254,7 @@ int tcpMgrTmSetBusinessRules(TmSession session, tmSessionObject_t* object) {
 
 // The chosen server method has given an address: from now on there is no fall-back.
 void noteAddressObtained(TmSession session, uint32_t configurator) {
+    if (SessionValues(session).word(key_ip_address) == 0) return; // it takes the address away
     const bool bootp = dmGetUint32D(key_bootp_enabled, 0), dhcp = dmGetUint32D(key_dhcp_enabled, 0);
     if ((configurator == method_dhcp && dhcp && !bootp) || (configurator == method_bootp && bootp && !dhcp))
         stageUnchecked(session, key_address_obtained, 1);

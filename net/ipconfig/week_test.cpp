@@ -23,6 +23,7 @@
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <random>
+#include <sstream>
 
 namespace vireo {
 namespace {
@@ -201,9 +202,14 @@ struct WeekTest : testing::Test {
         ipv4Settings(test_interface, &settings);
         return settings.address;
     }
+    // What happened lately, for who has to find out why.
+    static inline std::vector<std::string> days;
     static std::string story(const std::string& what) {
-        return what + " at " + std::to_string(tickGet() / uint32_t(sysClkRateGet())) + " s, address " +
-               dottedForm(address());
+        std::string lately;
+        for (size_t i = days.size() > 5 ? days.size() - 5 : 0; i < days.size(); ++i)
+            lately += "\n" + days[i];
+        return lately + "\n" + what + " at " + std::to_string(tickGet() / uint32_t(sysClkRateGet())) +
+               " s, address " + dottedForm(address());
     }
 };
 
@@ -220,6 +226,25 @@ TEST_F(WeekTest, AChangeOfAddressStopsServicesForAMomentOnly) {
     const uint32_t most = 300 * uint32_t(sysClkRateGet()) / 1000;
     for (size_t i = 2; i < service.times.size(); i += 2)
         EXPECT_LE(service.times[i] - service.times[i - 1], most);
+}
+
+// What people do to the device meanwhile. Somebody else may be writing: then they try again.
+enum class Deed { sets_address, resets, chooses_dhcp, changes_name, nothing };
+void carryOut(Deed deed, uint32_t address) {
+    for (int attempt = 0; attempt < 20; ++attempt, taskDelay(3 * sysClkRateGet())) {
+        ConfigSession session(source_web | session_read_write);
+        if (!session) continue;
+        int refusal = 0;
+        if (deed == Deed::sets_address) refusal = session.set(key_ip_address, address);
+        if (deed == Deed::resets) refusal = session.set(key_cold_reset, 1u);
+        if (deed == Deed::changes_name) refusal = session.set(key_host_name, "printer");
+        if (deed == Deed::chooses_dhcp)
+            refusal = session.set(key_method, uint32_t{method_dhcp}) | session.set(key_reconfigure, 1u);
+        ASSERT_EQ(refusal, 0);
+        ASSERT_EQ(session.commit(), 0);
+        return;
+    }
+    FAIL() << "no session for a minute";
 }
 
 // The longest that anything may take: a lease runs out, the device looks for a server (at most 304 s between two questions),
@@ -243,6 +268,17 @@ TEST_F(WeekTest, TheDeviceAlwaysEndsWithAnAddressThatSuitsItsNetwork) {
             server.squatters = oneOf(4) == 0 && !serves_us ? 2 : 0;
             server.lease_seconds = uint32_t(oneOf(2) ? 2 * hour : 10 * minute);
         }
+        const Deed deed = std::min(Deed(oneOf(12)), Deed::nothing);
+        const uint32_t by_hand = ipv4(10, 7, 0, uint8_t(1 + oneOf(200)));
+        std::ostringstream day;
+        day << tickGet() / uint32_t(sysClkRateGet()) << " s: method " << dmGetUint32D(key_method, 0)
+            << ", address " << dottedForm(address()) << ", somebody does " << int(deed);
+        for (const Server& it : network.servers)
+            day << (it.is_up ? it.refuses ? "; refuses" : "; serves" : "; silent") << ", squatters "
+                << it.squatters;
+        days.push_back(day.str());
+        carryOut(deed, by_hand);
+
         // Some troubles pass soon, others last until the device must have found its way.
         const bool lasts = oneOf(3) > 0;
         taskDelay((lasts ? long_enough : oneOf(20 * minute)) * sysClkRateGet());
@@ -251,6 +287,15 @@ TEST_F(WeekTest, TheDeviceAlwaysEndsWithAnAddressThatSuitsItsNetwork) {
         const Server& a = network.servers[0];
         const Server& b = network.servers[1];
         const uint32_t now = address();
+        const bool is_manual = dmGetUint32D(key_method, 0) == method_manual;
+        ASSERT_TRUE(deed != Deed::sets_address || now == by_hand) << story("not what a person has set");
+        ASSERT_FALSE(is_manual && (deed == Deed::resets || deed == Deed::chooses_dhcp))
+            << story("still manual");
+        if (is_manual) {
+            ASSERT_EQ(now & 0xFFFF, ipv4(10, 7, 0, 0)) << story("no address of a person's choice");
+            ASSERT_EQ(dmGetUint32D(loamKeyTcpConfigTCPIPState, 0), 1u) << story("services do not run");
+            continue;
+        }
         const auto isFrom = [&](const Server& server) {
             return server.is_up && !server.refuses && (now & 0xFFFF) == (server.network & 0xFFFF) &&
                    !server.isSquatted(now);
@@ -259,6 +304,9 @@ TEST_F(WeekTest, TheDeviceAlwaysEndsWithAnAddressThatSuitsItsNetwork) {
         if (somebody_serves && !a.refuses && !b.refuses) {
             ASSERT_TRUE(isFrom(a) || isFrom(b))
                 << story("no address of a server that is there") << a.is_up << b.is_up;
+        } else if (!a.is_up && !b.is_up && dmGetUint32D(key_address_obtained, 0)) {
+            ASSERT_EQ(now, 0u) << story("who insists on DHCP gets no fall-back address");
+            continue;
         } else if (!a.is_up && !b.is_up) {
             ASSERT_TRUE(isLinkLocal(now) || now == ipv4(192, 0, 0, 192)) << story("no fall-back address");
         }

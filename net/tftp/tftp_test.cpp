@@ -184,7 +184,7 @@ TEST_F(TftpTest, AReaderWithAQueueSetsThePaceAndMayStop) {
     for (int i = 0; i < 2; ++i) {
         taskDelay(2 * sysClkRateGet());
         EXPECT_EQ(read(data, block, sizeof block), 512) << "no further block without a message";
-        msgQSend(queue, i ? "abort" : "ack", 6, wait_forever, message_normal);
+        msgQSend(queue, i ? "abort" : "ack\0\0", 6, wait_forever, message_normal);
     }
     EXPECT_EQ(readAll(data), "");
     EXPECT_EQ(readAll(errors), "");
