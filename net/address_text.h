@@ -21,8 +21,8 @@ uint32_t inet_lnaof(uint32_t address);
 uint32_t inet_makeaddr(uint32_t network, uint32_t host);    // back to network order
 void inet_netof_string(const char* address, char* network); // the text of an address with its host's part zero
 
-// Family IPv4 or IPv6. `inet_pton` returns 1, 0 for a text that is no such address, -1 for another family; `inet_ntop` null when the
-// text does not fit or for another family.
+// Family IPv4 or IPv6. `inet_pton` returns 1, 0 for a text that is no such address, -1 for another family;
+// `inet_ntop` null when the text does not fit or for another family.
 int inet_pton(int family, const char* text, void* address);
 const char* inet_ntop(int family, const void* address, char* text, int size);
 

@@ -42,7 +42,7 @@ netif* interfaceWithIndex(uint32_t index) {
 
 } // namespace
 
-// -------------------------------------------------------------------------------------------------------- the queue
+// --------------------------------------------------------------------------------------------------- the queue
 
 void DatagramSocket::deliver(pbuf* data, const ip_addr_t& from, uint16_t port) {
     const int size = data->tot_len + message_overhead;
@@ -93,7 +93,7 @@ void DatagramSocket::close() {
         changeMembership(groups_.back().interface, ip_addr_t(groups_.back().group), false);
 }
 
-// ---------------------------------------------------------------------------------------------------------- multicast
+// --------------------------------------------------------------------------------------------------- multicast
 
 int DatagramSocket::changeMembership(netif* interface, const ip_addr_t& group, bool join) {
     if (!interface) return -error_address_not_available;

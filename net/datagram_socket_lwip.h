@@ -1,7 +1,7 @@
 #pragma once
 
-// What UDP and raw sockets have in common: whole messages with their senders in a queue, and multicast groups. Only *_lwip.cpp
-// files include this.
+// What UDP and raw sockets have in common: whole messages with their senders in a queue, and multicast groups.
+// Only *_lwip.cpp files include this.
 
 #include "net/ip_socket_lwip.h"
 

@@ -66,7 +66,7 @@ SocketMaker bsdSockLibInit() {
     return makeDomainSocket;
 }
 
-// -------------------------------------------------------------------------------------------------------- buffers
+// ----------------------------------------------------------------------------------------------------- buffers
 
 int soreserve(DomainSocket* socket, int send_size, int receive_size) {
     socket->sending.limit = socket->send_size = send_size;
@@ -118,7 +118,7 @@ void sbflush(SocketBuffer& buffer) {
     buffer.bytes = 0;
 }
 
-// --------------------------------------------------------------------------------------------------- a socket's life
+// --------------------------------------------------------------------------------------------- a socket's life
 
 DomainSocket::DomainSocket(int family, const Protocol& protocol)
     : Socket(family, protocol.type, protocol.protocol), protocol_(protocol) {}
@@ -162,7 +162,7 @@ void DomainSocket::close() {
     sofree(this);
 }
 
-// ------------------------------------------------------------------------------------------------------- connections
+// ------------------------------------------------------------------------------------------------- connections
 
 DomainSocket* sonewconn(DomainSocket* listener, uint32_t state) {
     const size_t most = size_t(3 * std::max(listener->backlog_, 1) / 2 + 1);
@@ -254,7 +254,7 @@ int DomainSocket::connect(const sockaddr* address, int length) {
     return error ? -error : connecting() ? -error_in_progress : 0;
 }
 
-// --------------------------------------------------------------------------------------------------------------- data
+// -------------------------------------------------------------------------------------------------------- data
 
 int DomainSocket::send(const void* data, int length, int, const sockaddr* to, int to_length) {
     if (!control_block) return -error_not_connected;

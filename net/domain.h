@@ -1,7 +1,8 @@
 #pragma once
 
-// Protocol families that bring their own protocols and leave the rest to this layer: buffers, waiting, queues of connections. A
-// family describes itself as a Domain; each of its protocols answers requests about a socket, and tells this layer what happens to it.
+// Protocol families that bring their own protocols and leave the rest to this layer: buffers, waiting, queues
+// of connections. A family describes itself as a Domain; each of its protocols answers requests about a socket,
+// and tells this layer what happens to it.
 //
 //     addDomain(&mac_domain);
 //     sockLibAdd(bsdSockLibInit(), family_mac, family_mac);
@@ -62,7 +63,7 @@ struct Domain {
 int addDomain(const Domain* domain); // 0, or -1 when the family is there already
 SocketMaker bsdSockLibInit();        // the back end that makes sockets of domains
 
-// -------------------------------------------------------------------------------------------------------- buffers
+// ----------------------------------------------------------------------------------------------------- buffers
 
 // What came in, or is still to go out. Readers get one record at a time.
 struct SocketBuffer {
@@ -83,7 +84,7 @@ bool sbappendaddr(SocketBuffer& buffer, const sockaddr* from,
 void sbdrop(SocketBuffer& buffer, int length); // off the front
 void sbflush(SocketBuffer& buffer);
 
-// --------------------------------------------------------------------------------------------------------- sockets
+// ----------------------------------------------------------------------------------------------------- sockets
 
 class DomainSocket final : public Socket {
 public:
@@ -131,8 +132,8 @@ private:
 inline constexpr uint32_t socket_connected = 0x2, socket_connecting = 0x4, socket_disconnecting = 0x8,
                           socket_confirming = 0x400; // it connects when somebody accepts it
 
-// A connection that came in for a listening socket, already attached; null when its queue is full. With `socket_connected` or
-// `socket_confirming` it can be accepted at once, else after `soisconnected`.
+// A connection that came in for a listening socket, already attached; null when its queue is full. With
+// `socket_connected` or `socket_confirming` it can be accepted at once, else after `soisconnected`.
 DomainSocket* sonewconn(DomainSocket* listener, uint32_t state);
 
 void soisconnecting(DomainSocket* socket);

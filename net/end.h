@@ -1,7 +1,8 @@
 #pragma once
 
-// Ethernet devices as the mux (net/mux.h) sees them: what a driver fills in, and what it is asked for. A driver derives
-// its control record from EndObject, fills it with `endInit`, and hands received frames to `endReceive`.
+// Ethernet devices as the mux (net/mux.h) sees them: what a driver fills in, and what it is asked for. A driver
+// derives its control record from EndObject, fills it with `endInit`, and hands received frames to
+// `endReceive`.
 
 #include "net/packet.h"
 #include "platform/semaphore.h"
@@ -21,8 +22,8 @@ inline constexpr uint32_t end_up = 0x1, end_broadcast = 0x2, end_loopback = 0x8,
                           end_running = 0x40, end_promiscuous = 0x100, end_simplex = 0x800,
                           end_multicast = 0x8000, end_counts_itself = 0x20000;
 
-// What a device can be asked with `ioctl`. Argument: a number, or a pointer to what is named. A driver answers 0 or an error
-// number, error_invalid for a request that it does not know.
+// What a device can be asked with `ioctl`. Argument: a number, or a pointer to what is named. A driver answers
+// 0 or an error number, error_invalid for a request that it does not know.
 inline constexpr int end_set_flags = int(0x80046904);       // number: negative ones are ANDed, others ORed
 inline constexpr int end_get_flags = 0x40046905;            // uint32_t
 inline constexpr int end_set_address = int(0x80046906);     // MacAddress
@@ -96,8 +97,8 @@ struct EndFunctions {
     int (*unload)(EndObject*); // frees the object too
     int (*ioctl)(EndObject*, int request, intptr_t argument);
 
-    // Takes a whole frame without its CRC and frees it, whatever the result, except with `end_busy`: then the caller keeps it
-    // and tries again after `muxTxRestart`.
+    // Takes a whole frame without its CRC and frees it, whatever the result, except with `end_busy`: then the
+    // caller keeps it and tries again after `muxTxRestart`.
     int (*send)(EndObject*, Packet*);
 
     int (*multicastAdd)(EndObject*, const uint8_t* address);
@@ -129,14 +130,15 @@ struct EndObject {
     virtual ~EndObject() = default;
 };
 
-// Both are for drivers: the first fills the object and makes its semaphore (-1 without memory), the second takes back what
-// it made.
+// Both are for drivers: the first fills the object and makes its semaphore (-1 without memory), the second
+// takes back what it made.
 int endInit(EndObject* device, const char* name, int unit, const char* description,
             const EndFunctions* functions);
 void endMibInit(EndObject* device, int type, const uint8_t* address, int mtu, uint32_t speed);
 void endUnload(EndObject* device);
 
-// Hands a received frame (without its CRC) to the protocols. Call it in the network task, without the transmit semaphore.
+// Hands a received frame (without its CRC) to the protocols. Call it in the network task, without the transmit
+// semaphore.
 inline void endReceive(EndObject* device, Packet* packet) {
     if (device->receive) {
         device->receive(device, packet);
@@ -145,8 +147,8 @@ inline void endReceive(EndObject* device, Packet* packet) {
     }
 }
 
-// Puts an Ethernet header in front of the packet. Without a source it is left as zeros. Null without memory, and the packet is
-// freed.
+// Puts an Ethernet header in front of the packet. Without a source it is left as zeros. Null without memory,
+// and the packet is freed.
 Packet* endEtherAddressForm(Packet* packet, const uint8_t* source, const LinkAddress& destination);
 
 // False for a frame that is too short for its own header.

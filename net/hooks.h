@@ -1,9 +1,11 @@
 #pragma once
 
-// Where others take part in what the stack does. Whoever owns a routine sets it once at start-up; a null one is not called.
+// Where others take part in what the stack does. Whoever owns a routine sets it once at start-up; a null one is
+// not called.
 //
-// There are two kinds. Judges are called in the middle of the stack's work, with the network lock held: they must not wait,
-// so they touch neither the data store nor a session. Everything else is told later by a task, where all is allowed.
+// There are two kinds. Judges are called in the middle of the stack's work, with the network lock held: they
+// must not wait, so they touch neither the data store nor a session. Everything else is told later by a task,
+// where all is allowed.
 
 #include "net/packet.h"
 
@@ -11,7 +13,7 @@
 
 namespace vireo {
 
-// ---------------------------------------------------------------------------------------------- switches of the stack
+// --------------------------------------------------------------------------------------- switches of the stack
 
 extern uint16_t ip4StatusZt, ip6StatusZt; // whether the family is on
 extern uint32_t ztTcpMssOpt;              // local peers: 0 none, 1 of the same subnet, 2 of the same network
@@ -20,7 +22,7 @@ extern uint16_t ipv6_max_stateless_ipaddr;     // on one interface
 extern uint32_t ztFirewallEnabled;             // while 0 the firewall is not asked
 extern uint32_t tambor_random_seed;            // takes up what comes in unpredictably
 
-// ------------------------------------------------------------------------------------------------------------ judges
+// ------------------------------------------------------------------------------------------------------ judges
 
 // They get a packet with its IP header first, and leave it as it is. False drops it.
 struct FirewallHooks {
@@ -35,7 +37,7 @@ void setFirewallHooks(const FirewallHooks& hooks);
 // Takes a reverse-ARP packet that came in, and frees it. Under the network lock.
 void setRarpHook(void (*receive)(Packet* packet));
 
-// ------------------------------------------------------------------------------------------------------------ events
+// ------------------------------------------------------------------------------------------------------ events
 
 // What an IPv6 address or its duplicate check came to
 enum class Ipv6Update { added = 13, purged = 14, expired = 15 };

@@ -72,7 +72,7 @@ struct HooksTest : testing::Test {
     }
 };
 
-// -------------------------------------------------------------------------------------------------- families on and off
+// ----------------------------------------------------------------------------------------- families on and off
 
 TEST_F(HooksTest, AFamilyThatIsOffTakesNothingAndReachesOnlyTheCardItself) {
     sendUdp("one.");
@@ -113,7 +113,7 @@ TEST_F(HooksTest, TcpToTheCardItselfWorksWithTheStackOff) {
     EXPECT_EQ(send(client, "x", 1, 0), 1);
 }
 
-// ------------------------------------------------------------------------------------------------------------- checksums
+// --------------------------------------------------------------------------------------------------- checksums
 
 TEST_F(HooksTest, OnlySoundPacketsComeThrough) {
     const Ipv4Header header = to(udp);
@@ -161,7 +161,8 @@ TEST_F(HooksTest, TheControllersVerdictSparesTheSoftwareSum) {
     g_endLoad = 1;
     const auto trailer = [&](uint32_t marker, int error) {
         return [=, this](uint8_t*, uint8_t* end) {
-            // The controller sums from the source address on; it is sound when length and protocol complete it to all ones.
+            // The controller sums from the source address on; it is sound when length and protocol complete it
+            // to all ones.
             const uint16_t rest = uint16_t(0xFFFF - (12 + udp) + error);
             const ChecksumTrailer left{rest, 26, marker};
             std::memcpy(end, &left, sizeof left);
@@ -186,7 +187,7 @@ TEST(ReceiveChecksum, SumsChainsOfAnyShape) {
     EXPECT_EQ(kedvir_soft_in_cksum(nullptr, 0), 0xFFFF);
 }
 
-// ------------------------------------------------------------------------------------------------------------- firewall
+// ---------------------------------------------------------------------------------------------------- firewall
 
 std::string seen_by_firewall;
 bool firewall_passes = true;
@@ -276,7 +277,7 @@ TEST_F(HooksTest, TheFirewallJudgesIpv6FragmentsWhenTheyAreOnePacket) {
     ztFirewallEnabled = 0;
 }
 
-// ---------------------------------------------------------------------------------------------------------- ARP and ping
+// ------------------------------------------------------------------------------------------------ ARP and ping
 
 TEST_F(HooksTest, TellsOfDuplicateAddressesPingsAndReverseArp) {
     addStackEvents(
@@ -313,7 +314,7 @@ TEST_F(HooksTest, TellsOfDuplicateAddressesPingsAndReverseArp) {
     EXPECT_EQ(events, "rarp 4");
 }
 
-// ------------------------------------------------------------------------------------------------------------------ IPv6
+// -------------------------------------------------------------------------------------------------------- IPv6
 
 constexpr Ipv6Bytes station_ipv6 = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFE, 0, 0, 3};
 
@@ -409,7 +410,7 @@ TEST_F(HooksTest, GivesUpOnRoutersAfterThreeQuestions) {
     EXPECT_EQ(events, "no router; ");
 }
 
-// --------------------------------------------------------------------------------------------------- print admission
+// --------------------------------------------------------------------------------------------- print admission
 
 struct PrintTest : HooksTest {
     const int listener = socket(family_ipv4, socket_stream, 0);
@@ -475,7 +476,7 @@ TEST_F(PrintTest, OneAtATimeUntilItIsClosedEvenWhenTheRuleChangesMeanwhile) {
     EXPECT_TRUE(connect(1003));
 }
 
-// ------------------------------------------------------------------------------------------------------------- requests
+// ---------------------------------------------------------------------------------------------------- requests
 
 TEST_F(HooksTest, TheStacksSwitchesRefuseOrIgnoreWhatTheyDoNotKnow) {
     struct Case {

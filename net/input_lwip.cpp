@@ -26,7 +26,8 @@ constexpr int ipv4_length_at = 2, ipv4_id_at = 4, ipv4_fragment_at = 6, ipv4_pro
               ipv4_source_at = 12;
 constexpr int udp_sum_at = 6;
 
-// The packet that is on its way through lwIP, as the driver delivered it: its controller's verdicts are still with it.
+// The packet that is on its way through lwIP, as the driver delivered it: its controller's verdicts are still
+// with it.
 Packet* delivered = nullptr;
 
 class Delivery {
@@ -44,7 +45,8 @@ void countBadHeader() {
     ++lwip_stats.mib2.ipinhdrerrors;
 }
 
-// Sums a TCP or UDP packet. The 20 bytes in front of the segment become its pseudo-header for as long as that takes.
+// Sums a TCP or UDP packet. The 20 bytes in front of the segment become its pseudo-header for as long as that
+// takes.
 bool segmentSound(Packet* packet, int header_length, int protocol, int segment_length) {
     const bool as_delivered = packet == delivered;
     uint8_t* const segment = packet->data + header_length;
@@ -153,8 +155,8 @@ netstack::Verdict judge(pbuf* buffer, netif* input) {
                                                                    : judgeIpv6(buffer, input);
 }
 
-// The stack gets a copy: a connection that nobody reads would else keep the driver's clusters. Behind it lie a few zeros, since
-// lwIP looks at the next header or option of an IPv6 packet before it knows that there is one.
+// The stack gets a copy: a connection that nobody reads would else keep the driver's clusters. Behind it lie a
+// few zeros, since lwIP looks at the next header or option of an IPv6 packet before it knows that there is one.
 pbuf* copyForStack(const Packet* packet, int length) {
     constexpr int zeros = 8;
     pbuf* buffer = pbuf_alloc(PBUF_RAW, uint16_t(length + zeros), PBUF_RAM);

@@ -1,8 +1,8 @@
 #pragma once
 
-// The card's network interfaces as the stack knows them: the Ethernet port and "lo0". An interface is called by its device's
-// name and unit, as in "qvmac1". Functions that set something return 0 or an error number: error_no_entry for a name that no
-// interface has.
+// The card's network interfaces as the stack knows them: the Ethernet port and "lo0". An interface is called by
+// its device's name and unit, as in "qvmac1". Functions that set something return 0 or an error number:
+// error_no_entry for a name that no interface has.
 
 #include "net/end.h"
 #include "net/socket_address.h"
@@ -27,8 +27,8 @@ struct InterfaceRecord {
 };
 static_assert(sizeof(InterfaceRecord) == 276);
 
-// Make an interface for an Ethernet device, without an address and not up. 0 or an error number; the second of the two finds
-// the interface there.
+// Make an interface for an Ethernet device, without an address and not up. 0 or an error number; the second of
+// the two finds the interface there.
 int ipAttach(int unit, const char* device);
 int ip6Attach(int unit, const char* device);
 
@@ -41,10 +41,11 @@ int interfaceAddFlags(const char* name, uint32_t flags);
 int interfaceSetFlags(const char* name, uint32_t flags); // end_up counts: without it nothing is sent or taken
 int interfaceReadAddress(const char* name);              // asks the driver for its station address again
 
-// For drivers: whether frames get through. When they do again, the stack tells its neighbours and routers that it is back.
+// For drivers: whether frames get through. When they do again, the stack tells its neighbours and routers that
+// it is back.
 void interfaceLinkChanged(EndObject* device, bool up);
 
-// ------------------------------------------------------------------------------------------------------------ IPv4
+// -------------------------------------------------------------------------------------------------------- IPv4
 
 struct Ipv4Settings {
     uint32_t address = any_ipv4; // none
@@ -61,7 +62,7 @@ void arpFlush();
 int ipRouteCreate(uint32_t destination, uint32_t mask, uint32_t gateway);
 int ipRouteDelete(uint32_t destination, uint32_t mask);
 
-// ------------------------------------------------------------------------------------------------------------ IPv6
+// -------------------------------------------------------------------------------------------------------- IPv6
 
 inline constexpr int32_t for_ever = -1;
 inline constexpr uint32_t ipv6_tentative = 0x02, ipv6_duplicated = 0x04, ipv6_deprecated = 0x10,
@@ -87,7 +88,8 @@ std::vector<Ipv6Address> ipv6Addresses(const char* name);
 std::vector<Ipv6Router> ipv6Routers(const char* name);
 std::vector<Ipv6Prefix> ipv6Prefixes(const char* name);
 
-// A new address is probed for duplicates first. Fails with error_no_buffers when the interface has no room for it.
+// A new address is probed for duplicates first. Fails with error_no_buffers when the interface has no room for
+// it.
 int ipv6Add(const char* name, const Ipv6Address& address);
 int ipv6Remove(const char* name, const uint8_t* address);
 int ipv6StartLinkLocal(const char* name);
@@ -96,9 +98,10 @@ int ipv6StartLinkLocal(const char* name);
 void ipv6AcceptAdvertisements(bool accept);
 int ipv6Solicit(const char* name, bool start);
 
-// ------------------------------------------------------------------------------- beside the stack, without an address
+// ------------------------------------------------------------------------ beside the stack, without an address
 
-// Sends a whole frame as it is, or a packet with its link header still to come. Both free the packet. 0 or an error number.
+// Sends a whole frame as it is, or a packet with its link header still to come. Both free the packet. 0 or an
+// error number.
 int ipTxStartup(const char* name, Packet* frame);
 int interfaceOutput(const char* name, Packet* packet, const sockaddr* destination); // finds the station address
 int dhcpcArpSend(const char* name, const void* arp_packet, int length);             // to everybody

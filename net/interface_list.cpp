@@ -29,7 +29,7 @@ int rounded(int length) {
     return length == 0 ? alignment : (length + alignment - 1) / alignment * alignment;
 }
 
-// --------------------------------------------------------------------------------------------- writing the messages
+// ---------------------------------------------------------------------------------------- writing the messages
 
 class MessageWriter {
 public:
@@ -95,7 +95,7 @@ void writeIpv6(MessageWriter& writer, const InterfaceRecord& interface) {
     }
 }
 
-// --------------------------------------------------------------------------------------------- reading the messages
+// ---------------------------------------------------------------------------------------- reading the messages
 
 sockaddr* copyOf(const sockaddr* address, int length) {
     auto* copy = reinterpret_cast<sockaddr*>(new (std::nothrow) sockaddr_storage);
@@ -277,7 +277,7 @@ int ifi_update_oth(ifi_info* record) {
     return result;
 }
 
-// --------------------------------------------------------------------------------------------------------------- texts
+// ------------------------------------------------------------------------------------------------------- texts
 
 const char* sec2str(uint32_t seconds) {
     static char text[256];

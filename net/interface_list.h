@@ -36,7 +36,8 @@ ifi_info* get_ifi_info(int family, int options); // null when there is none, or 
 void free_ifi_info(ifi_info* list);
 int ifi_update_oth(ifi_info* record); // fills in the IPv6 details: 0 or -1
 
-// The same as messages: each starts with its 16-bit length, a version and its type, and ends with the addresses that its mask names.
+// The same as messages: each starts with its 16-bit length, a version and its type, and ends with the addresses
+// that its mask names.
 inline constexpr int message_interface = 14, message_address = 12;
 inline constexpr int interface_message_header = 96, address_message_header = 20;
 enum AddressSlot { slot_netmask = 2, slot_link = 4, slot_address = 5, slot_broadcast = 7, address_slots = 8 };
@@ -46,8 +47,8 @@ void get_rtaddrs(int mask, sockaddr* first, sockaddr** slots);
 // A duration as "1d0h0m0s", in a buffer that the next call overwrites.
 const char* sec2str(uint32_t seconds);
 
-// Whether the text is a numeric address, with or without a prefix length behind a slash. Fills in what is asked for; `*length` is the
-// buffer's size and then the address's.
+// Whether the text is a numeric address, with or without a prefix length behind a slash. Fills in what is asked
+// for; `*length` is the buffer's size and then the address's.
 int inet_verify_addr(const char* text, sockaddr* address, int* length, int* prefix_length);
 
 } // namespace vireo

@@ -157,7 +157,7 @@ Interface* interfaceOf(const netif* stack) {
     return static_cast<Interface*>(stack->state);
 }
 
-// -------------------------------------------------------------------------------------------------- all interfaces
+// ---------------------------------------------------------------------------------------------- all interfaces
 
 int ipAttach(int unit, const char* device) {
     NetworkLock lock;
@@ -246,7 +246,7 @@ void interfaceLinkChanged(EndObject* device, bool up) {
     }
 }
 
-// ------------------------------------------------------------------------------------------------------------ IPv4
+// -------------------------------------------------------------------------------------------------------- IPv4
 
 bool ipv4Settings(const char* name, Ipv4Settings* settings) {
     NetworkLock lock;
@@ -306,7 +306,7 @@ int ipRouteDelete(uint32_t destination, uint32_t mask) {
     return ipRouteCreate(destination, mask, any_ipv4);
 }
 
-// ------------------------------------------------------------------------------- beside the stack, without an address
+// ------------------------------------------------------------------------ beside the stack, without an address
 
 int ipTxStartup(const char* name, Packet* frame) {
     NetworkLock lock;

@@ -1,13 +1,15 @@
 #pragma once
 
-// Requests that any IP socket takes with `ioctl`. Names of interfaces have their unit with them, as in "qvmac1".
+// Requests that any IP socket takes with `ioctl`. Names of interfaces have their unit with them, as in
+// "qvmac1".
 
 #include "net/interface.h"
 #include "net/socket_address.h"
 
 namespace vireo {
 
-// The stack's switches. Argument: uint32_t*. The first two refuse values above 1, the others leave theirs as it was.
+// The stack's switches. Argument: uint32_t*. The first two refuse values above 1, the others leave theirs as it
+// was.
 inline constexpr int stack_set_ipv4 = int(0xC0047378), stack_set_ipv6 = int(0xC0047385);
 inline constexpr int stack_set_local_peers = int(0xC0047379); // 0 to 2, for the size of TCP segments
 inline constexpr int stack_set_print_rule = int(0xC004737B);  // 1: one print connection at a time
@@ -29,8 +31,8 @@ struct NamedValue {
     char name[interface_name_size] = "";
     uint32_t value = 0;
 };
-// 0: forgets what the neighbours' station addresses are and restarts the driver with a changed one of its own; other values: reads
-// the driver's address again.
+// 0: forgets what the neighbours' station addresses are and restarts the driver with a changed one of its own;
+// other values: reads the driver's address again.
 inline constexpr int interface_restart_address = int(0xC004697A);
 // `end_open_port` and `end_close_port` (net/end.h) take the same argument.
 inline constexpr int interface_get_flags = int(0xC0206911), interface_set_flags = int(0x80206910);

@@ -64,7 +64,7 @@ int zt_check_stack_state(Socket& socket, const sockaddr* address) {
     return loops ? 0 : error_family_unsupported;
 }
 
-// -------------------------------------------------------------------------------------------------------- addresses
+// --------------------------------------------------------------------------------------------------- addresses
 
 int IpSocket::read(const sockaddr* address, int length, ip_addr_t* result, uint16_t* port) const {
     if (family == family_ipv4) {
@@ -97,7 +97,7 @@ sockaddr_storage IpSocket::write(const ip_addr_t& address, uint16_t port) const 
     return result;
 }
 
-// ----------------------------------------------------------------------------------------------------------- options
+// ----------------------------------------------------------------------------------------------------- options
 
 int IpSocket::timeToLive(int value) {
     if (value < 0 || value > 255) return -error_invalid;

@@ -30,7 +30,8 @@ private:
     int timeToLive(int value);
 };
 
-// While a family is off, its sockets reach nobody but the card itself: error_family_unsupported. The address may be null.
+// While a family is off, its sockets reach nobody but the card itself: error_family_unsupported. The address
+// may be null.
 int zt_check_stack_state(Socket& socket, const sockaddr* address);
 
 uint16_t randomPort(); // one that clients use

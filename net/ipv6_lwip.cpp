@@ -1,4 +1,5 @@
-// IPv6 beyond lwIP's own: how many addresses routers may make, what becomes of each address, and routers that stay silent.
+// IPv6 beyond lwIP's own: how many addresses routers may make, what becomes of each address, and routers that
+// stay silent.
 
 #include "net/hooks.h"
 #include "net/stack_events.h"
@@ -162,7 +163,7 @@ bool admitAdvertisement(pbuf* packet, int header_length, netif* input) {
     return true;
 }
 
-// -------------------------------------------------------------------------------------------------- net/interface.h
+// --------------------------------------------------------------------------------------------- net/interface.h
 
 std::vector<Ipv6Address> ipv6Addresses(const char* name) {
     NetworkLock lock;

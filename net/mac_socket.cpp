@@ -35,7 +35,7 @@ bool isMacAddress(const sockaddr_storage* address) {
     return address->ss_len >= sizeof(sockaddr_mac) && address->ss_family == family_mac;
 }
 
-// ------------------------------------------------------------------------------------------------- from the wire
+// ----------------------------------------------------------------------------------------------- from the wire
 
 bool mac_mux_recv(void* argument, int type, Packet* packet, const LinkHeader& header) {
     auto& block = *static_cast<MacBlock*>(argument);
@@ -90,7 +90,7 @@ void mac_mux_restart(void* argument) {
 
 void mac_mux_error(void*, int) {}
 
-// ------------------------------------------------------------------------------------------------------- requests
+// ---------------------------------------------------------------------------------------------------- requests
 
 int attach(DomainSocket* socket) {
     socket->control_block = new MacBlock{.socket = socket};

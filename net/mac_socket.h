@@ -1,7 +1,7 @@
 #pragma once
 
-// Sockets for whole Ethernet frames of one type or one 802.2 SAP, beside the IP stack: family 42, datagrams. `bind` with neither
-// takes a free SAP; the address is a `sockaddr_mac` (net/socket_address.h).
+// Sockets for whole Ethernet frames of one type or one 802.2 SAP, beside the IP stack: family 42, datagrams.
+// `bind` with neither takes a free SAP; the address is a `sockaddr_mac` (net/socket_address.h).
 
 #include "net/end.h"
 

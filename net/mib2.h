@@ -1,7 +1,8 @@
 #pragma once
 
-// The stack as MIB-II describes it, for the SNMP agent. Groups of counters are arrays in which an object's value stands at its own
-// number: `m2TcpGroupInfoGet()[tcp_current_connections]` is tcpCurrEstab, 1.3.6.1.2.1.6.9. Tables are read entry by entry.
+// The stack as MIB-II describes it, for the SNMP agent. Groups of counters are arrays in which an object's
+// value stands at its own number: `m2TcpGroupInfoGet()[tcp_current_connections]` is tcpCurrEstab,
+// 1.3.6.1.2.1.6.9. Tables are read entry by entry.
 
 #include "net/end.h"
 
@@ -22,8 +23,8 @@ inline constexpr int interface_count = 1, ip_forwarding = 1, ip_default_ttl = 2,
 
 int m2IpGroupInfoSet(int object, uint32_t value); // the stack keeps its own: 0 for the present value, or -1
 
-// Finds the entry whose index fields are those of `*entry`, or the first one behind them in the order of the MIB. 0 with `*entry`
-// filled in, or -1.
+// Finds the entry whose index fields are those of `*entry`, or the first one behind them in the order of the
+// MIB. 0 with `*entry` filled in, or -1.
 enum class M2Search { exact, next };
 
 // Its index is that of the interface.

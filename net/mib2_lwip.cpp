@@ -109,7 +109,7 @@ M2TcpConnEntry describe(const tcp_pcb* pcb) {
 
 } // namespace
 
-// -------------------------------------------------------------------------------------------------------------- groups
+// ------------------------------------------------------------------------------------------------------ groups
 
 M2Group m2IfGroupInfoGet() {
     return {0, uint32_t(interfaces().size())};
@@ -203,7 +203,7 @@ M2Group m2UdpGroupInfoGet() {
     return {0, from.udpindatagrams, from.udpnoports, from.udpinerrors, from.udpoutdatagrams};
 }
 
-// -------------------------------------------------------------------------------------------------------------- tables
+// ------------------------------------------------------------------------------------------------------ tables
 
 int m2IfTblEntryGet(M2Search search, InterfaceMib* entry) {
     NetworkLock lock;

@@ -88,7 +88,7 @@ void receive(EndObject* device, Packet* packet) {
 
 void muxLibInit() {}
 
-// ------------------------------------------------------------------------------------------------------- devices
+// ----------------------------------------------------------------------------------------------------- devices
 
 EndObject* muxDevLoad(int unit, EndLoad load, const char* init_string, bool loan, void* board) {
     (void)loan; // every driver copies into its own clusters
@@ -140,7 +140,7 @@ void muxTxRestart(EndObject* device) {
     }
 }
 
-// ----------------------------------------------------------------------------------------------------- protocols
+// --------------------------------------------------------------------------------------------------- protocols
 
 MuxBinding* muxBind(const char* device_name, int unit, const MuxProtocol& protocol) {
     assert(protocol.receive);

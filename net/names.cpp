@@ -111,7 +111,7 @@ int copyText(const char* from, char* to, int size) {
 
 } // namespace
 
-// ------------------------------------------------------------------------------------------------------- the host table
+// ---------------------------------------------------------------------------------------------- the host table
 
 int hostTblInit() {
     return 0;
@@ -175,7 +175,7 @@ int hostGetByAddr(uint32_t address, char* name, int size) {
     return found.empty() ? -1 : copyText(found.c_str(), name, size);
 }
 
-// ------------------------------------------------------------------------------------------------------- look-ups
+// ---------------------------------------------------------------------------------------------------- look-ups
 
 int getaddrinfo(const char* node, const char* service, const addrinfo* hints, addrinfo** result) {
     const addrinfo wanted = hints ? *hints : addrinfo{};

@@ -1,6 +1,7 @@
 #pragma once
 
-// Names of hosts and services. The host table comes first, then whatever resolver has registered; that one may take its time.
+// Names of hosts and services. The host table comes first, then whatever resolver has registered; that one may
+// take its time.
 
 #include "net/socket_address.h"
 
@@ -9,7 +10,7 @@
 
 namespace vireo {
 
-// ------------------------------------------------------------------------------------------------------- the host table
+// ---------------------------------------------------------------------------------------------- the host table
 
 int hostTblInit(); // empties it the first time; later calls do nothing
 int hostTblSetup(const char* host_name, uint32_t host_address, const char* target_name,
@@ -31,7 +32,7 @@ struct Resolver {
 };
 void setResolver(const Resolver& resolver);
 
-// ------------------------------------------------------------------------------------------------------- look-ups
+// ---------------------------------------------------------------------------------------------------- look-ups
 
 struct addrinfo {
     int ai_flags = 0;
@@ -48,7 +49,8 @@ inline constexpr int lookup_passive = 1, lookup_canonical_name = 2, lookup_numer
 inline constexpr int lookup_bad_flags = 3, lookup_bad_family = 5, lookup_no_memory = 6, lookup_no_name = 8,
                      lookup_bad_service = 9, lookup_bad_type = 10;
 
-// 0 with a list that `freeaddrinfo` takes back, or one of the codes above. Without a node the addresses are the card's own.
+// 0 with a list that `freeaddrinfo` takes back, or one of the codes above. Without a node the addresses are the
+// card's own.
 int getaddrinfo(const char* node, const char* service, const addrinfo* hints, addrinfo** result);
 void freeaddrinfo(addrinfo* list);
 const char* gai_strerror(int code);

@@ -1,7 +1,7 @@
 #pragma once
 
-// The network task does what drivers have to do outside their interrupt handlers, and runs the stack's timers. Its jobs run
-// one after the other in the order they came.
+// The network task does what drivers have to do outside their interrupt handlers, and runs the stack's timers.
+// Its jobs run one after the other in the order they came.
 
 namespace vireo {
 

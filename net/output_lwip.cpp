@@ -14,7 +14,8 @@ namespace {
 
 constexpr size_t longest_queue = 512; // frames: some 6 ms of the gigabit port
 
-// Only a packet's first fragment shows its ports, so the others share its verdict. lwIP sends them one behind the other.
+// Only a packet's first fragment shows its ports, so the others share its verdict. lwIP sends them one behind
+// the other.
 struct Fragment {
     bool is_part = false, is_first = true;
     uint32_t id = 0;

@@ -205,7 +205,7 @@ Packet* packetKeep(Packet* packet) {
     return kept;
 }
 
-// ------------------------------------------------------------------------------------------------------------ pools
+// ------------------------------------------------------------------------------------------------------- pools
 
 ClusterPool* ClusterPool::create(int cluster_size, int count) {
     assert(cluster_size > 0 && count > 0);

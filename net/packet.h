@@ -1,8 +1,8 @@
 #pragma once
 
-// Packets: what travels between drivers, the stack and the protocol families. A packet is a chain of buffers, each of
-// which shows a part of a cluster (a block of memory that several buffers may share). So headers come and go without
-// the data being copied.
+// Packets: what travels between drivers, the stack and the protocol families. A packet is a chain of buffers,
+// each of which shows a part of a cluster (a block of memory that several buffers may share). So headers come
+// and go without the data being copied.
 //
 // Whoever is handed a packet owns it: it passes the packet on or frees it. Nothing here waits.
 
@@ -48,28 +48,30 @@ int packetLength(const Packet* packet);
 // Makes `length` more bytes in front of the data. Null without memory, and the packet is freed.
 Packet* m_prepend(Packet* packet, int length);
 
-// Cuts `length` bytes off the front, or off the end when it is negative. Cutting more than there is leaves none.
+// Cuts `length` bytes off the front, or off the end when it is negative. Cutting more than there is leaves
+// none.
 void m_adj(Packet* packet, int length);
 
-// A packet that shows the same bytes without copying them, so neither side may write to them. Cut to what there is; null
-// without memory.
+// A packet that shows the same bytes without copying them, so neither side may write to them. Cut to what there
+// is; null without memory.
 Packet* m_copym(const Packet* packet, int offset, int length = whole_packet);
 
-// Makes the first `length` bytes lie in the first buffer. Null when there are fewer or no memory, and the packet is freed.
+// Makes the first `length` bytes lie in the first buffer. Null when there are fewer or no memory, and the
+// packet is freed.
 Packet* packetPullup(Packet* packet, int length);
 
 // Both return how many bytes they copied: fewer when the packet ends before.
 int packetCopyOut(const Packet* packet, int offset, void* buffer, int length);
 int packetCopyIn(Packet* packet, int offset, const void* data, int length);
 
-// The same bytes in memory of their own, for whoever keeps a packet: a driver's clusters must soon go back. Null without
-// memory. The packet is freed in any case.
+// The same bytes in memory of their own, for whoever keeps a packet: a driver's clusters must soon go back.
+// Null without memory. The packet is freed in any case.
 Packet* packetKeep(Packet* packet);
 
-// --------------------------------------------------------------------------------------------- clusters for drivers
+// ---------------------------------------------------------------------------------------- clusters for drivers
 
-// A driver's own clusters, all of one size, in the card's memory where devices can reach them. Those that are still in
-// packets when the driver lets go of its pool come back by themselves.
+// A driver's own clusters, all of one size, in the card's memory where devices can reach them. Those that are
+// still in packets when the driver lets go of its pool come back by themselves.
 class ClusterPool {
 public:
     static ClusterPool* create(int cluster_size, int count); // null when the card's memory is used up
@@ -92,8 +94,8 @@ private:
     bool removed_ = false;
 };
 
-// A packet of one buffer that shows `length` bytes of the cluster from `offset`, and now holds the cluster. Null without
-// memory; then the cluster stays the caller's.
+// A packet of one buffer that shows `length` bytes of the cluster from `offset`, and now holds the cluster.
+// Null without memory; then the cluster stays the caller's.
 Packet* packetOfCluster(Cluster* cluster, int offset, int length);
 
 } // namespace vireo

@@ -1,7 +1,8 @@
 #pragma once
 
-// Sockets by descriptor for services written in the POSIX style: the calls of net/socket.h with their arguments checked and
-// their errors brought to a few. -1 with `errno`; error_invalid for a missing address, buffer or length.
+// Sockets by descriptor for services written in the POSIX style: the calls of net/socket.h with their arguments
+// checked and their errors brought to a few. -1 with `errno`; error_invalid for a missing address, buffer or
+// length.
 
 #include "net/names.h"
 #include "net/socket.h"

@@ -35,7 +35,8 @@ static_assert(sizeof(qvInterfaceInfo_t) == 0xD0);
 // Fills one record, sets `*size` to its size and `*count` to 1. qv_net_failed when the buffer is smaller.
 QvResult qvNetIPGetAllInterfaceInfo(qvInterfaceInfo_t* info, int* size, int* count);
 
-// These compare the one interface with what is looked for. `*found` is 1 and `info` filled, or 0 and the answer qv_not_found.
+// These compare the one interface with what is looked for. `*found` is 1 and `info` filled, or 0 and the answer
+// qv_not_found.
 QvResult qvNetIPFindInterfaceByName(qvInterfaceInfo_t* info, const char* name, int* found);
 QvResult qvNetIPFindIndexByInterfaceName(qvInterfaceInfo_t* info, const char* name, int* found);
 QvResult qvNetIPFindInterfaceByIndex(qvInterfaceInfo_t* info, uint32_t index, int* found);
@@ -43,8 +44,8 @@ QvResult qvNetIPFindInterfaceByIPAddr(qvInterfaceInfo_t* info, uint32_t address,
 QvResult qvNetIPFindInterfaceByResource(qvInterfaceInfo_t* info, vireo_resource_t* record,
                                         int* found); // always found
 
-QvResult
-qvNetIPGetPreferredFamily(); // IPv6 before IPv4; qv_no_family when neither is in use or a setting cannot be read
+// IPv6 before IPv4; qv_no_family when neither is in use or a setting cannot be read.
+QvResult qvNetIPGetPreferredFamily();
 inline constexpr uint32_t ipv4_available = 1, ipv6_available = 2;
 uint32_t qvNetIPGetAvailableFamilies(); // the two together
 

@@ -82,7 +82,7 @@ std::string withUnit(const char* interface_name) {
 
 } // namespace
 
-// ------------------------------------------------------------------------------------------------------------ sockets
+// ----------------------------------------------------------------------------------------------------- sockets
 
 QvResult qvNetSocket(vireo_resource_t** record, int domain, int type, int protocol) {
     *record = nullptr;
@@ -138,7 +138,7 @@ QvResult qvNetGetSockName(vireo_resource_t* record, sockaddr* address, int* leng
     return askAddress(record, address, length, getsockname);
 }
 
-// --------------------------------------------------------------------------------------------------------------- data
+// -------------------------------------------------------------------------------------------------------- data
 
 QvResult qvNetSend(vireo_resource_t* record, const void* buffer, int length, int flags) {
     if (!valid(record)) return qv_bad_resource;
@@ -213,7 +213,7 @@ QvResult qvNetZbufSockRecv(vireo_resource_t* record, ZbufId* chain, int flags, i
     return *chain == 0 && *length < 0 ? qv_net_failed : qv_ok;
 }
 
-// ------------------------------------------------------------------------------------------------------------ options
+// ----------------------------------------------------------------------------------------------------- options
 
 QvResult qvNetSetNonBlocking(vireo_resource_t* record, int on) {
     return with(record, [&on](int fd) { return on == 1 ? ioctl(fd, fio_no_wait, &on) : 0; });
@@ -322,7 +322,7 @@ QvResult qvNetIPv6SetPktInfo(vireo_resource_t* record, int on) {
     return set(record, ipv6_option::level, ipv6_option::packet_information, on);
 }
 
-// ------------------------------------------------------------------------------------------------ names and addresses
+// ----------------------------------------------------------------------------------------- names and addresses
 
 QvResult qvNetIPGetHostname(char* buffer, int size) {
     return gethostname(buffer, size) == 0 ? qv_ok : qv_failed;

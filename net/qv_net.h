@@ -1,10 +1,11 @@
 #pragma once
 
-// Sockets as the services use them: each is a resource record (platform/resource.h), so that a wait handle can wait for it
-// together with timers and events. The calls do what those of net/socket.h do, and answer result codes; where a number of
-// bytes is the answer, `qvFailed` tells a code from it.
+// Sockets as the services use them: each is a resource record (platform/resource.h), so that a wait handle can
+// wait for it together with timers and events. The calls do what those of net/socket.h do, and answer result
+// codes; where a number of bytes is the answer, `qvFailed` tells a code from it.
 //
-// A record that is no valid socket is answered with qv_bad_resource by every call. Addresses have at most 128 bytes.
+// A record that is no valid socket is answered with qv_bad_resource by every call. Addresses have at most 128
+// bytes.
 
 #include "net/names.h"
 #include "net/socket.h"
@@ -47,10 +48,11 @@ struct qvNetMessage_t {
 };
 QvResult qvNetRecvMsg(vireo_resource_t* record, void* buffer, int size, qvNetMessage_t* message);
 
-// At most `*length` bytes; `*length` is then what came. Without a chain and with nothing received the other side has ended.
+// At most `*length` bytes; `*length` is then what came. Without a chain and with nothing received the other
+// side has ended.
 QvResult qvNetZbufSockRecv(vireo_resource_t* record, ZbufId* chain, int flags, int* length);
 
-// ----------------------------------------------------------------------------------------------------------- options
+// ----------------------------------------------------------------------------------------------------- options
 
 QvResult qvNetSetNonBlocking(vireo_resource_t* record, int on); // only 1 has an effect
 QvResult qvNetSetKeepAlive(vireo_resource_t* record, int on);
@@ -83,7 +85,7 @@ QvResult qvNetIPv6SetUnicastHopLimit(vireo_resource_t* record, int hops);
 QvResult qvNetIPv6SetV6Only(vireo_resource_t* record, int on);
 QvResult qvNetIPv6SetPktInfo(vireo_resource_t* record, int on);
 
-// ------------------------------------------------------------------------------------------------ names and addresses
+// ----------------------------------------------------------------------------------------- names and addresses
 
 struct hostent {
     char* h_name;

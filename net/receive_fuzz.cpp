@@ -1,5 +1,6 @@
-// Frames of any kind from the wire, against a card with open sockets. The input is a series of frames, each behind four bytes:
-// its length, what shall be put right in it, and how long to wait after it. Without repairs hardly any would get past the sums.
+// Frames of any kind from the wire, against a card with open sockets. The input is a series of frames, each
+// behind four bytes: its length, what shall be put right in it, and how long to wait after it. Without repairs
+// hardly any would get past the sums.
 
 #include "net/hooks.h"
 #include "net/interface.h"

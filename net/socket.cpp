@@ -112,7 +112,7 @@ int setsockopt(int descriptor, int level, int option, const void* value, int len
     return with(descriptor, [&](Socket& socket) { return socket.setOption(level, option, value, length); });
 }
 
-// ------------------------------------------------------------------------------------------------------------ data
+// -------------------------------------------------------------------------------------------------------- data
 
 int sendTo(const std::shared_ptr<Socket>& socket, const void* data, int length, int flags, const sockaddr* to,
            int to_length) {
@@ -253,7 +253,7 @@ const void* controlData(const msghdr& message, int level, int type, int length) 
     return nullptr;
 }
 
-// ------------------------------------------------------------------------------------------------ zero-copy chains
+// -------------------------------------------------------------------------------------------- zero-copy chains
 
 ZbufId zbufSockRecv(int descriptor, int flags, int* length) {
     const std::shared_ptr<Socket> socket = socketOf(descriptor);

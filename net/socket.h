@@ -1,14 +1,16 @@
 #pragma once
 
-// Sockets. They are descriptors like any other: `read`, `write`, `close`, `ioctl` and `select` (platform/io.h) work on them.
+// Sockets. They are descriptors like any other: `read`, `write`, `close`, `ioctl` and `select` (platform/io.h)
+// work on them.
 //
 //     int listener = socket(family_ipv4, socket_stream, 0);
 //     sockaddr_in here = ipv4Address(any_ipv4, 9100);
 //     if (bind(listener, &here) < 0 || listen(listener, 5) < 0) ...
 //
-// Everything here returns -1 with `errno` (platform/errors.h) when it fails. A call that would have to wait on a non-blocking
-// socket fails: `accept` with error_again, `connect` with error_in_progress, the others with error_would_block. While a family
-// is switched off, its sockets refuse to connect and send with error_family_unsupported (but for 127.0.0.1).
+// Everything here returns -1 with `errno` (platform/errors.h) when it fails. A call that would have to wait on
+// a non-blocking socket fails: `accept` with error_again, `connect` with error_in_progress, the others with
+// error_would_block. While a family is switched off, its sockets refuse to connect and send with
+// error_family_unsupported (but for 127.0.0.1).
 
 #include "net/socket_address.h"
 #include "platform/io.h"
@@ -23,8 +25,9 @@ int socket(int family, int type, int protocol);
 int bind(int descriptor, const sockaddr* address, int length);
 int connect(int descriptor, const sockaddr* address, int length);
 
-// A backlog of `print_backlog` admits connections by the rule for print services: seven wait at most, or only one connection
-// exists at all when the setting for multiple connections says so. Others wait outside: their client tries again by itself.
+// A backlog of `print_backlog` admits connections by the rule for print services: seven wait at most, or only
+// one connection exists at all when the setting for multiple connections says so. Others wait outside: their
+// client tries again by itself.
 inline constexpr int print_backlog = -1;
 int listen(int descriptor, int backlog);
 int accept(int descriptor, sockaddr* address, int* length); // both may be null
@@ -35,7 +38,7 @@ int shutdown(int descriptor, int how);
 int getsockname(int descriptor, sockaddr* address, int* length);
 int getpeername(int descriptor, sockaddr* address, int* length);
 
-// ------------------------------------------------------------------------------------------------------------ data
+// -------------------------------------------------------------------------------------------------------- data
 
 inline constexpr int message_peek = 0x2, message_wait_all = 0x40, message_no_wait = 0x80; // flags
 inline constexpr int message_truncated = 0x10; // what a datagram's `flags` say when the buffer was too small
@@ -66,7 +69,7 @@ int recvmsg(int descriptor, msghdr* message, int flags);
 // The piece of control data of this kind in a received message, or null.
 const void* controlData(const msghdr& message, int level, int type, int length);
 
-// --------------------------------------------------------------------------------------------------------- options
+// ----------------------------------------------------------------------------------------------------- options
 
 int getsockopt(int descriptor, int level, int option, void* value, int* length);
 int setsockopt(int descriptor, int level, int option, const void* value, int length);
@@ -122,7 +125,7 @@ struct in6_pktinfo {
     uint32_t ipi6_ifindex = 0;
 };
 
-// ------------------------------------------------------------------------------------- the same with typed addresses
+// ------------------------------------------------------------------------------- the same with typed addresses
 
 template<class Address>
 int bind(int descriptor, const Address* address) {

@@ -35,7 +35,8 @@ struct sockaddr_in6 {
     uint32_t sin6_scope_id = 0; // interface index, for link-local addresses
 };
 
-// Frames without the IP stack: type alone is Ethernet II, SAP 0xAA is SNAP with that type, any other SAP is plain 802.2.
+// Frames without the IP stack: type alone is Ethernet II, SAP 0xAA is SNAP with that type, any other SAP is
+// plain 802.2.
 struct sockaddr_mac {
     uint8_t smac_len = 16;
     uint8_t smac_family = family_mac;
@@ -45,7 +46,8 @@ struct sockaddr_mac {
     uint8_t smac_zero[5] = {};
 };
 
-// An interface as the interface list shows it: name and station address stand one behind the other in `sdl_data`.
+// An interface as the interface list shows it: name and station address stand one behind the other in
+// `sdl_data`.
 struct sockaddr_dl {
     uint8_t sdl_len = sizeof(sockaddr_dl);
     uint8_t sdl_family = family_link;

@@ -83,7 +83,7 @@ Packet* Socket::receivePacket(int* length, int flags) {
     return nullptr;
 }
 
-// ------------------------------------------------------------------------------------------------ common options
+// ---------------------------------------------------------------------------------------------- common options
 
 int Socket::getOption(int at_level, int option, void* value, int* length) {
     if (at_level != level) return -error_not_supported;
@@ -159,7 +159,7 @@ int Socket::setOption(int at_level, int option, const void* value, int length) {
     }
 }
 
-// --------------------------------------------------------------------------------------------- errors and waking
+// ------------------------------------------------------------------------------------------- errors and waking
 
 int Socket::takeError() {
     return std::exchange(error_, 0);
@@ -193,10 +193,10 @@ void Socket::wakeSelecting(SelectType type) {
     });
 }
 
-// ------------------------------------------------------------------------------------------------------ descriptors
+// ------------------------------------------------------------------------------------------------- descriptors
 
-// The side towards the I/O system. A descriptor's value is the address of its SocketFile, which this checks before it is
-// followed: other devices have values of their own.
+// The side towards the I/O system. A descriptor's value is the address of its SocketFile, which this checks
+// before it is followed: other devices have values of their own.
 struct SocketFile {
     std::shared_ptr<Socket> socket;
 

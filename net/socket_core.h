@@ -1,9 +1,11 @@
 #pragma once
 
-// Sockets from the inside: what a family brings along to have its own behind the calls of net/socket.h. The core makes
-// descriptors of them, waits, and wakes who selects; a family's socket only ever answers what is possible now.
+// Sockets from the inside: what a family brings along to have its own behind the calls of net/socket.h. The
+// core makes descriptors of them, waits, and wakes who selects; a family's socket only ever answers what is
+// possible now.
 //
-// All operations run with the network lock held and return 0 (or a number of bytes), or an error number made negative.
+// All operations run with the network lock held and return 0 (or a number of bytes), or an error number made
+// negative.
 
 #include "net/network_lock.h"
 #include "net/packet.h"
@@ -37,10 +39,12 @@ public:
     virtual int connect(const sockaddr* address, int length);
     virtual bool connecting() const { return false; }
 
-    // A datagram goes whole or not at all, a stream takes what it has room for. -error_would_block: nothing now.
+    // A datagram goes whole or not at all, a stream takes what it has room for. -error_would_block: nothing
+    // now.
     virtual int send(const void* data, int length, int flags, const sockaddr* to, int to_length) = 0;
     virtual int receive(void* buffer, int size, int flags, Received* received) = 0;
-    // The same without copying: at most `*length` bytes, which is set to what came. Null with -error in `*length`.
+    // The same without copying: at most `*length` bytes, which is set to what came. Null with -error in
+    // `*length`.
     virtual Packet* receivePacket(int* length, int flags);
 
     virtual int shutdown(int how);
@@ -56,7 +60,8 @@ public:
     virtual bool writable() = 0;
     virtual int bytesWaiting() = 0;
 
-    // Gives up everything that the socket holds. It can go on for a while without its descriptor, as to send what is left.
+    // Gives up everything that the socket holds. It can go on for a while without its descriptor, as to send
+    // what is left.
     virtual void close() = 0;
 
     int takeError(); // the error that came in since the last call, or 0
@@ -91,7 +96,8 @@ private:
 // Makes a socket of a family, or returns null with `errno`.
 using SocketMaker = std::shared_ptr<Socket> (*)(int family, int type, int protocol);
 
-// Back ends are registered with the family that callers name and the one that the back end knows it by. 0 or -1.
+// Back ends are registered with the family that callers name and the one that the back end knows it by. 0 or
+// -1.
 int sockLibAdd(SocketMaker maker, int family, int back_end_family);
 int sockLibInit(); // start-up only: 0 or -1
 

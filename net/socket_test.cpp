@@ -43,7 +43,7 @@ struct SocketTest : testing::Test {
     static int errorOf(int result) { return result < 0 ? errno : 0; }
 };
 
-// ---------------------------------------------------------------------------------------------- waiting and not waiting
+// ------------------------------------------------------------------------------------- waiting and not waiting
 
 TEST_F(SocketTest, NonBlockingCallsSayWhatTheirCallersLookFor) {
     listenHere();
@@ -117,7 +117,7 @@ TEST_F(SocketTest, AReaderLearnsThatItsSocketWasClosed) {
     EXPECT_EQ(error, error_bad_descriptor);
 }
 
-// --------------------------------------------------------------------------------------------------------------- TCP
+// --------------------------------------------------------------------------------------------------------- TCP
 
 TEST_F(SocketTest, StreamsCarryEverythingInOrder) {
     connectBoth();
@@ -270,7 +270,7 @@ TEST_F(SocketTest, IPv6SocketsServeBothFamilies) {
     EXPECT_STREQ(qvInet_ntop(family_ipv6, from.sin6_addr, text, sizeof text), "::1");
 }
 
-// --------------------------------------------------------------------------------------------------------------- UDP
+// --------------------------------------------------------------------------------------------------------- UDP
 
 TEST_F(SocketTest, SeveralSocketsHearOneMulticastGroup) {
     const uint32_t group = ipv4(224, 0, 1, 60);
@@ -331,7 +331,7 @@ TEST_F(SocketTest, DatagramsStayWholeAndSayWhenTheyWereCut) {
     EXPECT_EQ(sendto(other, "x", 1, 0, to, sizeof everybody), 1);
 }
 
-// -------------------------------------------------------------------------------------------------------- zero-copy
+// --------------------------------------------------------------------------------------------------- zero-copy
 
 TEST_F(SocketTest, ZeroCopyChainsComeInAndGoOut) {
     connectBoth();
@@ -385,7 +385,7 @@ TEST(Zbuf, TakesDataAtAnyPlaceAndRefusesOldNames) {
     zbufDelete(next);
 }
 
-// ------------------------------------------------------------------------------------------- the services' families
+// -------------------------------------------------------------------------------------- the services' families
 
 TEST_F(SocketTest, ResourceRecordsAnswerResultCodes) {
     vireo_resource_t *listening, *connecting, *accepted;

@@ -9,8 +9,8 @@
 
 namespace vireo {
 
-// Repeats `attempt` until it answers something other than -error_would_block, if the socket and the flags let it wait. With the
-// network lock held.
+// Repeats `attempt` until it answers something other than -error_would_block, if the socket and the flags let
+// it wait. With the network lock held.
 template<class Attempt>
 int untilPossible(Socket& socket, SelectType type, int flags, Attempt attempt) {
     const int ticks = type == SelectType::read ? socket.receive_ticks : socket.send_ticks;

@@ -14,6 +14,7 @@ int stackRun();
 // Calls a routine again and again, with the network lock held. For ever.
 void stackEvery(int milliseconds, void (*routine)());
 
-bool stackListens(uint16_t port, bool is_udp); // whether somebody on the card takes connections or datagrams there
+bool stackListens(uint16_t port,
+                  bool is_udp); // whether somebody on the card takes connections or datagrams there
 
 } // namespace vireo

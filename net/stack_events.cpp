@@ -101,7 +101,7 @@ int eventTaskStart() {
     return taskSpawn("tNetEvents", priority, 0, stack_size, tellEvents) > 0 ? 0 : -1;
 }
 
-// -------------------------------------------------------------------------------------------------------- the reports
+// ------------------------------------------------------------------------------------------------- the reports
 
 void reportArpPing(uint32_t source, uint32_t destination, const uint8_t* station) {
     if (events.size() >= most_pings) return;

@@ -1,7 +1,7 @@
 #pragma once
 
-// What the stack has to say, on its way to the routines of net/hooks.h. These may be called with the network lock held: a task
-// tells it later. When too much waits, pings are forgotten first.
+// What the stack has to say, on its way to the routines of net/hooks.h. These may be called with the network
+// lock held: a task tells it later. When too much waits, pings are forgotten first.
 
 #include "net/hooks.h"
 

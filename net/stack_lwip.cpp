@@ -103,7 +103,7 @@ int systemError(err_t error) {
     }
 }
 
-// ---------------------------------------------------------------------------------------------- packets and buffers
+// ----------------------------------------------------------------------------------------- packets and buffers
 
 Packet* packetOfBuffer(pbuf* buffer) {
     struct Holder final : Cluster {
@@ -160,7 +160,7 @@ PacketView::PacketView(pbuf* buffer) {
         packets_[i - 1].next = &packets_[i];
 }
 
-// -------------------------------------------------------------------------------------------------------- addresses
+// --------------------------------------------------------------------------------------------------- addresses
 
 sockaddr_in ipv4SocketAddress(const ip_addr_t& address, uint16_t port) {
     return ipv4Address(IP_IS_V4_VAL(address) ? ip_2_ip4(&address)->addr : any_ipv4, port);

@@ -42,7 +42,7 @@ void restartIpv6(Interface& interface); // after the interface came up
 
 int systemError(err_t error); // lwIP's error as the system's
 
-// ---------------------------------------------------------------------------------------------- packets and buffers
+// ----------------------------------------------------------------------------------------- packets and buffers
 
 // Both take over the packet or buffer, and return null without memory.
 Packet* packetOfBuffer(pbuf* buffer);
@@ -58,14 +58,14 @@ private:
     std::vector<Packet> packets_;
 };
 
-// -------------------------------------------------------------------------------------------------------- addresses
+// --------------------------------------------------------------------------------------------------- addresses
 
 sockaddr_in ipv4SocketAddress(const ip_addr_t& address, uint16_t port);
 sockaddr_in6 ipv6SocketAddress(const ip_addr_t& address, uint16_t port); // IPv4 ones in their mapped form
 ip_addr_t ipv4OfWord(uint32_t address);
 ip_addr_t ipv6OfBytes(const uint8_t* address, uint32_t scope);
 
-// --------------------------------------------------------------------------------------------- the parts of the stack
+// -------------------------------------------------------------------------------------- the parts of the stack
 
 err_t sendIpv4(netif* stack, pbuf* packet, const ip4_addr_t* next);
 err_t sendIpv6(netif* stack, pbuf* packet, const ip6_addr_t* next);

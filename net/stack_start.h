@@ -1,6 +1,7 @@
 #pragma once
 
-// Brings the network up at start-up: first the stack itself, later the one Ethernet driver and the protocols above it.
+// Brings the network up at start-up: first the stack itself, later the one Ethernet driver and the protocols
+// above it.
 
 #include "net/end.h"
 

@@ -104,7 +104,7 @@ void TcpSocket::detach() {
     pcb_ = nullptr;
 }
 
-// -------------------------------------------------------------------------------------------------------- both sides
+// -------------------------------------------------------------------------------------------------- both sides
 
 int TcpSocket::bind(const sockaddr* address, int length) {
     if (!pcb_ || pcb_->state != CLOSED) return -error_invalid;
@@ -143,7 +143,7 @@ void TcpSocket::remember() {
     peerAddress(&peer_);
 }
 
-// ---------------------------------------------------------------------------------------------------------- listening
+// --------------------------------------------------------------------------------------------------- listening
 
 int TcpSocket::listen(int backlog) {
     if (!pcb_) return listener_pcb_ ? 0 : -error_invalid;
@@ -171,8 +171,8 @@ int TcpSocket::listen(int backlog) {
     return 0;
 }
 
-// Seven connections may wait, or only one may exist at all. Those that are still shaking hands do not count: anybody can begin that,
-// under any name.
+// Seven connections may wait, or only one may exist at all. Those that are still shaking hands do not count:
+// anybody can begin that, under any name.
 bool TcpSocket::admits() const {
     constexpr size_t most_waiting = 7;
     return guMultTcpConn == 0 ? accepted_.size() < most_waiting : guTcpPrintConn == 0 && accepted_.empty();
@@ -213,7 +213,7 @@ void TcpSocket::forget(const TcpSocket* connection) {
     std::erase_if(accepted_, [connection](const auto& waiting) { return waiting.get() == connection; });
 }
 
-// --------------------------------------------------------------------------------------------------------- connecting
+// -------------------------------------------------------------------------------------------------- connecting
 
 int TcpSocket::connect(const sockaddr* address, int length) {
     if (!pcb_) return listener_pcb_ ? -error_not_supported : -error_invalid;
@@ -255,7 +255,7 @@ void TcpSocket::onError(void* argument, err_t error) {
     socket->fail(error_timed_out);
 }
 
-// --------------------------------------------------------------------------------------------------------------- data
+// -------------------------------------------------------------------------------------------------------- data
 
 int TcpSocket::room() const {
     const int free = int(pcb_->snd_buf); // `tcp_sndbuf` stops at 65,535
@@ -400,7 +400,7 @@ bool TcpSocket::writable() {
     return pcb_->state >= ESTABLISHED && room() >= std::min(send_low_water, send_size);
 }
 
-// --------------------------------------------------------------------------------------------------------- the end
+// ----------------------------------------------------------------------------------------------------- the end
 
 int TcpSocket::shutdown(int how) {
     if (const int error = zt_check_stack_state(*this, nullptr)) return -error;
@@ -443,7 +443,7 @@ void TcpSocket::close() {
     if ((linger.l_onoff && linger.l_linger == 0) || tcp_close(last) != ERR_OK) tcp_abort(last);
 }
 
-// ------------------------------------------------------------------------------------------------------------ options
+// ----------------------------------------------------------------------------------------------------- options
 
 int TcpSocket::setOption(int level, int option, const void* value, int length) {
     if (level == tcp_option::level && option == tcp_option::no_delay) {
@@ -482,8 +482,8 @@ std::shared_ptr<Socket> makeTcpSocket(int family) {
     return pcb ? std::make_shared<TcpSocket>(family, pcb) : nullptr;
 }
 
-// A client may come again from the port of a connection that has just ended here, as print clients with their eleven ports do. The
-// card remembers the old one for a minute, but the new one counts.
+// A client may come again from the port of a connection that has just ended here, as print clients with their
+// eleven ports do. The card remembers the old one for a minute, but the new one counts.
 static void forgetEndedConnection(const tcp_hdr& header) {
     for (tcp_pcb* pcb = tcp_tw_pcbs; pcb; pcb = pcb->next) {
         const bool same = pcb->local_port == lwip_ntohs(header.dest) &&
@@ -494,8 +494,8 @@ static void forgetEndedConnection(const tcp_hdr& header) {
     }
 }
 
-// A connection that a print service has no room for is not answered at all: its client tries again by itself. So is the end of a
-// handshake when another one took the last place meanwhile.
+// A connection that a print service has no room for is not answered at all: its client tries again by itself.
+// So is the end of a handshake when another one took the last place meanwhile.
 bool admitSegment(const pbuf* packet, int header_length) {
     tcp_hdr header;
     if (pbuf_copy_partial(packet, &header, sizeof header, uint16_t(header_length)) < sizeof header) return true;

@@ -1,4 +1,5 @@
-// TCP into and out of a task, through driver, stack and sockets, beside a bare sink and source on the same stack.
+// TCP into and out of a task, through driver, stack and sockets, beside a bare sink and source on the same
+// stack.
 
 #include "net/network_lock.h"
 #include "net/socket.h"

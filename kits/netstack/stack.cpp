@@ -24,16 +24,16 @@ uint32_t (*clock_ms)() = nullptr;
 Judge judge = nullptr;
 uint32_t started = 0; // when the timers that run once a second began
 
-// A peer that confirms a window probe but keeps its window shut leaves lwIP with a persist timer and nothing to send, at which the
-// timer's next tick would end the process.
+// A peer that confirms a window probe but keeps its window shut leaves lwIP with a persist timer and nothing to
+// send, at which the timer's next tick would end the process.
 void stopIdlePersistTimers() {
     for (tcp_pcb* pcb = tcp_active_pcbs; pcb; pcb = pcb->next) {
         if (pcb->persist_backoff > 0 && (!pcb->unsent || pcb->unacked)) pcb->persist_backoff = 0;
     }
 }
 
-// Connections that the card ended first are remembered for a minute. Each segment is compared with all of them, so a client that
-// asks a thousand times a second must not leave as many behind; the oldest go.
+// Connections that the card ended first are remembered for a minute. Each segment is compared with all of them,
+// so a client that asks a thousand times a second must not leave as many behind; the oldest go.
 void forgetOldConnections() {
     constexpr int most = 512;
     int count = 0;
@@ -95,7 +95,7 @@ uint32_t random() {
 
 } // namespace netstack
 
-// -------------------------------------------------------------------------------------- what lwIP calls from inside
+// --------------------------------------------------------------------------------- what lwIP calls from inside
 
 extern "C" {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// lwIP as the card uses it: started once, driven by whoever holds its lock, with a say over every packet that comes in.
-// Interfaces and connections are made with lwIP's own calls ("lwip/tcp.h" and so on).
+// lwIP as the card uses it: started once, driven by whoever holds its lock, with a say over every packet that
+// comes in. Interfaces and connections are made with lwIP's own calls ("lwip/tcp.h" and so on).
 
 #include <cstdint>
 
@@ -22,11 +22,12 @@ enum class Verdict {
 using Judge = Verdict (*)(pbuf* packet, netif* interface); // the packet starts with its IP header
 void setJudge(Judge judge);
 
-// Runs what is due and delivers what the card sent to itself. Returns the milliseconds until the next time: up to a second, if it
-// may rest while it is not busy.
+// Runs what is due and delivers what the card sent to itself. Returns the milliseconds until the next time: up
+// to a second, if it may rest while it is not busy.
 uint32_t run(bool may_rest);
 
-// Whether connections or groups have timers running. Whoever makes a resting stack busy must see to it that `run` comes soon.
+// Whether connections or groups have timers running. Whoever makes a resting stack busy must see to it that
+// `run` comes soon.
 bool busy();
 
 uint32_t random(); // unpredictable

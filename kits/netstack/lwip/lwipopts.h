@@ -14,7 +14,7 @@
 #define MEMP_MEM_MALLOC 1
 #define MEM_ALIGNMENT 8
 
-// ------------------------------------------------------------------------------------------------ link and IPv4
+// ----------------------------------------------------------------------------------------------- link and IPv4
 #define LWIP_ARP 1
 #define ARP_TABLE_SIZE 127
 #define ARP_QUEUEING 1
@@ -39,7 +39,7 @@
 #define LWIP_STATS_LARGE 1
 #define MIB2_STATS 1
 
-// --------------------------------------------------------------------------------------------------------- IPv6
+// -------------------------------------------------------------------------------------------------------- IPv6
 #define LWIP_IPV6 1
 #define LWIP_IPV6_NUM_ADDRESSES 8 // link-local, four stateless, DHCPv6, manual, and one to spare
 #define LWIP_IPV6_MLD 1
@@ -55,7 +55,7 @@
 #define LWIP_ND6_NUM_ROUTERS 8
 #define LWIP_ND6_TCP_REACHABILITY_HINTS 1
 
-// ---------------------------------------------------------------------------------------------------------- TCP
+// --------------------------------------------------------------------------------------------------------- TCP
 #define LWIP_TCP 1
 #define TCP_MSS 1460
 #define LWIP_WND_SCALE 1
@@ -76,7 +76,7 @@
 #define SO_REUSE 1
 #define SO_REUSE_RXTOALL 1 // several sockets may hear one multicast group
 
-// --------------------------------------------------------------------------------------------------------- hooks
+// ------------------------------------------------------------------------------------------------------- hooks
 #define LWIP_UDP 1
 #define LWIP_RAW 1 // our own raw_input (raw_input.cpp) sees every packet for this host before its protocol does
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// Frames by hand, for tests that play the other side: each function puts its header in front of what it is given, with lengths
-// and sums that are right.
+// Frames by hand, for tests that play the other side: each function puts its header in front of what it is
+// given, with lengths and sums that are right.
 
 #include "platform/bytes.h"
 

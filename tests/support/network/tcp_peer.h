@@ -1,7 +1,7 @@
 #pragma once
 
-// The other end of a TCP connection, on a test wire: a small and quick one that loses nothing and is never lost anything. For
-// measuring the card with, and for tests that want to see each segment.
+// The other end of a TCP connection, on a test wire: a small and quick one that loses nothing and is never lost
+// anything. For measuring the card with, and for tests that want to see each segment.
 
 #include "tests/support/network/frames.h"
 #include "tests/support/network/wire_port.h"
@@ -14,7 +14,7 @@ public:
     TcpPeer(ethernet::TestWire& wire, const uint8_t* station, uint32_t address, uint16_t port);
 
     bool connect();
-    void send(int64_t bytes);    // all of it, and waits until the card has confirmed it, but for the last segment
+    void send(int64_t bytes);    // until the card has confirmed it, but for the last segment
     void receive(int64_t bytes); // until that much has come
     bool end(); // says that nothing more comes, and waits until the card has said so, too
     void close();

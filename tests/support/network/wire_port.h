@@ -1,7 +1,7 @@
 #pragma once
 
-// The stack on a wire without a controller between: a port that takes whole frames from a jack and gives them to it. What
-// plugs into the jack is up to the test: peers in the process, or the host's own stack.
+// The stack on a wire without a controller between: a port that takes whole frames from a jack and gives them
+// to it. What plugs into the jack is up to the test: peers in the process, or the host's own stack.
 
 #include "board/ethernet/test_wire.h"
 #include "net/end.h"
