@@ -1,12 +1,14 @@
 // What a front end does, at the console:
 //
-//     setAddress "10.99.0.2"
+//     setAddress "10.99.0.2"         and an IPv6 address of the link
 //     dropPort 0x238c      nobody reaches that TCP port, whatever else is allowed
 //     dropOthers           nor any other; fail-safe stays on
 //     renumber 0x14        commits a policy that says the same, twenty times
 //     forgetRules
 
 #include "net/address_text.h"
+#include "net/interface.h"
+#include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/keys.h"
 #include "platform/symbols.h"
 #include "platform/task.h"
@@ -33,6 +35,8 @@ void setDefault(ConfigSession& session, uint32_t action) {
 }
 
 int setAddress(const char* address) {
+    char interface[16];
+    if (tcpGetFpDev(interface) == 0) ipv6StartLinkLocal(interface);
     ConfigSession session(web);
     if (!session) return session.error();
     session.set(key_ip_address, inet_addr(address));
