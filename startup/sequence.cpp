@@ -82,7 +82,7 @@ void ztStartJr() {
     dmGetIpAddr(key_ip_address, &address);
     char text[ipv4_text_size];
     inet_ntoa_b(address, text);
-    kernel::startIsOver({text, stackListens});
+    kernel::startIsOver({dmGetText(cKeyVrProdName), text, stackListens});
 }
 
 // The first that fails ends the list.

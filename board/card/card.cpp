@@ -87,6 +87,7 @@ void watchTheStart(void*) {
     const kernel::Reachable* card = kernel::waitForStart(longest_start);
     kernel::setClock(kernel::Clock::real, options.speed);
     if (!card) return;
+    std::printf("  %-16s%s\n", "model", card->model.c_str());
     if (forwards.empty())
         std::printf("  %-16s%s\n", "address", card->address.c_str());
     else

@@ -60,7 +60,7 @@ void releaseClock(); // (any)
 // The image says that it can be reached, and how. Until then the clock may jump, so that fixed waits at start-up cost
 // nobody anything.
 struct Reachable {
-    std::string address;
+    std::string model, address;
     bool (*listens)(uint16_t port, bool is_udp) = nullptr;
 };
 void startIsOver(Reachable how);
