@@ -1,18 +1,13 @@
 #include "net/ipconfig/manager.h"
 
-#include "datastore/attributes.h"
-#include "datastore/dm.h"
 #include "datastore/nm.h"
 #include "datastore/status_list.h"
-#include "datastore/system_manager.h"
 #include "net/ipconfig/addresses.h"
-#include "net/ipconfig/ip_stack.h"
-#include "net/ipconfig/keys.h"
-#include "net/ipconfig/parameters.h"
 #include "net/ipconfig/traffic_watch.h"
 #include "platform/alarm.h"
 #include "platform/bytes.h"
 #include "platform/task.h"
+#include "tests/support/network/ip_manager.h"
 
 #include <gtest/gtest.h>
 
@@ -21,20 +16,7 @@ namespace {
 
 constexpr uint32_t first = ipv4(10, 1, 2, 3), second = ipv4(10, 1, 2, 4), router = ipv4(10, 1, 2, 1);
 
-// The interface as the stack would keep it.
-struct TestStack final : IpStack {
-    uint32_t address = 0, mask = 0, gateway = 0;
-    std::string name;
-    int probes = 0;
-    bool setAddress(const char*, uint32_t a, uint32_t m) override { return address = a, mask = m, true; }
-    bool deleteDefaultRoute(uint32_t) override { return gateway = 0, true; }
-    bool addDefaultRoute(uint32_t g) override { return gateway = g, true; }
-    bool addLinkLocalRoute(uint32_t) override { return true; }
-    void setHostName(const char* n, uint32_t, const char*, uint32_t) override { name = n; }
-    void setSegmentSizeRule(uint32_t) override {}
-    void setManyPrintConnections(bool) override {}
-    bool sendArp(const char*, uint32_t, bool claims) override { return probes += !claims, true; }
-} stack;
+AnyAddress stack;
 
 // Methods that only say whether they run.
 bool dhcp, bootp, rarp;
@@ -44,25 +26,6 @@ int ready() {
 }
 void seconds(int count) {
     taskDelay(count * sysClkRateGet());
-}
-
-void createKeysOfOthers() {
-    const uint8_t mac[] = {2, 0, 0, 0x0A, 0x1B, 0x2C};
-    const uint8_t record[] = {6, 0, 0, 0, 2, 0, 0, 0x0A, 0x1B, 0x2C, 0, 0};
-    dmKeepUint32(key_printer_ports, 1);
-    dmKeepUint32(key_port_count, 1);
-    dmKeepUint32(key_port_type, port_ethernet);
-    dmKeepString(key_driver_name, "fp", 8);
-    dmKeepUint32(key_driver_unit, 0);
-    dmKeepStruct(key_mac_address, mac, sizeof mac);
-    dmKeepStruct(key_mac_address_record, record, sizeof record);
-    dmKeepUint32(key_mac_state, mac_up);
-    dmKeepUint32(key_mac_toggled, 0);
-    dmKeepUint32(key_tcp_ip_state, 1);
-    dmKeepUint32(key_ipv4_protocol, 1);
-    dmKeepUint32(key_enabled_stacks, 0xAA00003E);
-    dmKeepIpAddr(key_syslog_server, 0);
-    dmKeepString(0x98010001, "nobody", 32); // a contact's name
 }
 
 struct ManagerTest : testing::Test {
@@ -75,17 +38,11 @@ struct ManagerTest : testing::Test {
         nmInit();
         dmInit(1, dm_mode_no_writer);
         TransactionManagerInit();
-        createKeysOfOthers();
-        tcpStat_init();
-        ASSERT_EQ(vireo_tcpMgrInit(), 0);
-        dmKeepStruct(gSysMgrHandshakeReply, "\0\0\0\0\0\0\0", 8);
-        sysMgrInit();
-        dataObjAttrLibInit();
-        dataObjAttrLibActv();
+        dmKeepString(0x98010001, "nobody", 32); // a contact's name
+        ASSERT_EQ(prepareIpManager("fp"), 0);
     }
     void start() {
-        ASSERT_EQ(sysMgrActv(), 0);
-        ASSERT_EQ(vireo_tcpMgrActv(), 0);
+        ASSERT_EQ(startIpManager(), 0);
         seconds(1);
     }
     void changeAddress(uint32_t address) {

@@ -1,16 +1,10 @@
 // How long services are without IPv4 when somebody changes the address: from the moment in which they are told to stop until they are
 // told to start again. The second that the device waits before, so that a page can still answer, is not in it.
 
-#include "datastore/dm.h"
 #include "datastore/nm.h"
-#include "datastore/system_keys.h"
-#include "datastore/system_manager.h"
-#include "net/ipconfig/ip_stack.h"
-#include "net/ipconfig/keys.h"
-#include "net/ipconfig/manager.h"
-#include "net/ipconfig/parameters.h"
 #include "platform/alarm.h"
 #include "platform/semaphore.h"
+#include "tests/support/network/ip_manager.h"
 #include "tests/support/network/real_port.h"
 
 #include <benchmark/benchmark.h>
@@ -18,17 +12,6 @@
 
 namespace vireo {
 namespace {
-
-struct AnyAddress final : IpStack {
-    bool setAddress(const char*, uint32_t, uint32_t) override { return true; }
-    bool deleteDefaultRoute(uint32_t) override { return true; }
-    bool addDefaultRoute(uint32_t) override { return true; }
-    bool addLinkLocalRoute(uint32_t) override { return true; }
-    void setHostName(const char*, uint32_t, const char*, uint32_t) override {}
-    void setSegmentSizeRule(uint32_t) override {}
-    void setManyPrintConnections(bool) override {}
-    bool sendArp(const char*, uint32_t, bool) override { return true; }
-};
 
 constexpr int services = 8;
 
@@ -72,17 +55,8 @@ void startDevice() {
     bindIpStack(&stack);
     tmInit();
     TransactionManagerInit();
-    for (Key key : {key_printer_ports, key_port_count, key_tcp_ip_state, key_ipv4_protocol})
-        dmKeepUint32(key, 1);
-    dmKeepUint32(key_mac_state, mac_up);
-    dmKeepUint32(key_mac_toggled, 0);
-    dmKeepUint32(key_enabled_stacks, 0xAA00003E);
-    tcpStat_init();
-    vireo_tcpMgrInit();
-    dmKeepStruct(gSysMgrHandshakeReply, "\0\0\0\0\0\0\0", 8);
-    sysMgrInit();
-    sysMgrActv();
-    vireo_tcpMgrActv();
+    prepareIpManager("test");
+    startIpManager();
     for (int i = 1; i <= services; ++i)
         taskSpawn("service", 70, 0, 0, serve, uint32_t(i) * 0x100);
     observer.started = semBCreate(0, 0);

@@ -3,21 +3,16 @@
 
 #include "net/ipconfig/manager.h"
 
-#include "datastore/attributes.h"
-#include "datastore/dm.h"
 #include "datastore/nm.h"
-#include "datastore/system_manager.h"
 #include "net/capture.h"
 #include "net/interface.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/datagram.h"
 #include "net/ipconfig/dhcp_message.h"
 #include "net/ipconfig/dhcp_method.h"
-#include "net/ipconfig/ip_stack.h"
-#include "net/ipconfig/keys.h"
-#include "net/ipconfig/parameters.h"
 #include "platform/alarm.h"
 #include "tests/support/network/frames.h"
+#include "tests/support/network/ip_manager.h"
 #include "tests/support/network/wire_port.h"
 
 #include <cstdlib>
@@ -155,7 +150,6 @@ struct WeekTest : testing::Test {
         nmInit();
         dmInit(1, dm_mode_no_writer);
         TransactionManagerInit();
-        createKeysOfOthers();
         for (auto* create : {vxwCreateBootpBpfDevice, vxwCreateDhcpBpfDevice})
             create(create == vxwCreateBootpBpfDevice ? "/bpf/bootp" : "/bpf/dhcpc");
         vxwCreateArpBpfDevice("/bpf/autoip-arp");
@@ -163,38 +157,15 @@ struct WeekTest : testing::Test {
         vxwCreateBpfDevice("/bpf/def_arp_only", 1, bpfBufSize);
         vxwCreateBpfDevice("/bpf/all_ip", 1, bpfBufSize);
         vxwCreateRarpDevice(nullptr);
-        tcpStat_init();
         bindIpStackToNetwork();
         bindDhcpMethod();
         bindBootpMethod();
         bindRarpMethod();
-        ASSERT_EQ(vireo_tcpMgrInit(), 0);
-        dmKeepStruct(gSysMgrHandshakeReply, "\0\0\0\0\0\0\0", 8);
-        sysMgrInit();
-        dataObjAttrLibInit();
-        dataObjAttrLibActv();
+        ASSERT_EQ(prepareIpManager("test"), 0);
         network.peer = &peer;
         taskSpawn("network", 60, 0, 0, [] { network.run(); });
         taskSpawn("service", 70, 0, 0, [] { service.run(); });
-        ASSERT_EQ(sysMgrActv(), 0);
-        ASSERT_EQ(vireo_tcpMgrActv(), 0);
-    }
-    static void createKeysOfOthers() {
-        uint8_t record[12] = {6};
-        std::copy_n(test_station, 6, record + 4);
-        dmKeepUint32(key_printer_ports, 1);
-        dmKeepUint32(key_port_count, 1);
-        dmKeepUint32(key_port_type, port_ethernet);
-        dmKeepString(key_driver_name, "test", 8);
-        dmKeepUint32(key_driver_unit, 0);
-        dmKeepStruct(key_mac_address, test_station, 6);
-        dmKeepStruct(key_mac_address_record, record, sizeof record);
-        dmKeepUint32(key_mac_state, mac_up);
-        dmKeepUint32(key_mac_toggled, 0);
-        dmKeepUint32(key_tcp_ip_state, 1);
-        dmKeepUint32(key_ipv4_protocol, 1);
-        dmKeepUint32(key_enabled_stacks, 0xAA00003E);
-        dmKeepIpAddr(key_syslog_server, 0);
+        ASSERT_EQ(startIpManager(), 0);
     }
 
     static uint32_t address() {
