@@ -46,6 +46,7 @@ void clearAll(std::span<const uint32_t> statuses) {
 
 MethodTask task("dhcpc");
 bool keeps_old_address = false;
+bool keeps_lease = false; // also when it stops
 
 int wholeFrameWith(uint16_t type, const uint8_t* frame, int length) {
     return length > 14 && loadBig16(frame + 12) == type ? length : 0;
@@ -188,7 +189,7 @@ void DhcpMethod::run() {
             if (!task.stopping()) client_.onTime();
         }
         // While the link goes down and up nobody would hear it.
-        client_.release(dmGetUint32D(key_mac_toggled, 0) == 0);
+        client_.release(!keeps_lease && dmGetUint32D(key_mac_toggled, 0) == 0);
     }
     if (frames_ >= 0) close(frames_);
     if (commands_ >= 0) close(commands_);
@@ -219,6 +220,7 @@ int tcpDhcpStart() {
     dmSetUint32(key_dhcp_state, dhcp_running);
     dmSetUint32(key_dhcp_command, 0);
     statusClearRange(key_ipv4_status, status_dhcp_released, status_dhcp_released);
+    keeps_lease = false;
     pipeDevCreate(command_pipe, 4, sizeof(Command));
     return task.start([] { DhcpMethod().run(); });
 }
@@ -233,6 +235,10 @@ int tcpDhcpStop() {
     constexpr uint32_t states[] = {0x84, status_server_name_unused, status_dhcp_running};
     clearAll(states);
     return 0;
+}
+
+void tcpDhcpDisableLeaseRelease() {
+    keeps_lease = task.running();
 }
 
 void tcpAutoConfigResetIP() {
