@@ -505,6 +505,7 @@ void TcpManager::obeyStart(const SysMgrCommand& command) {
     }
     if (command.reason == reason_mac_address) ifConfigSetIPv4Proto(true);
     if (!stackIsOn() || !linkIsUp()) {
+        dmSetUint32(key_method_in_effect, method_none); // or an address that stays the same is not configured again
         listenToLink(true);
     } else if (!must_start && storedAddress(key_ip_address) != 0) {
         applications_.expectAll();

@@ -142,6 +142,20 @@ TEST_F(ManagerTest, ServicesHearOfEachChangeOnceAndASilentOneHoldsNobodyUp) {
     EXPECT_EQ(ready(), 1);
 }
 
+TEST_F(ManagerTest, WhatWasSetWithoutACableHoldsWhenItIsBack) {
+    start();
+    changeAddress(first);
+    ASSERT_EQ(ready(), 1);
+    for (const uint32_t address : {second, second, first}) {
+        dmSetUint32(key_mac_state, mac_down);
+        changeAddress(address);
+        dmSetUint32(key_mac_state, mac_up);
+        seconds(10);
+        EXPECT_EQ(ready(), 1);
+        EXPECT_EQ(stack.address, address);
+    }
+}
+
 TEST_F(ManagerTest, ImpossibleValuesAreRefused) {
     start();
     const struct {
