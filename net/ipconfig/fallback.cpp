@@ -3,9 +3,9 @@
 #include "datastore/dm.h"
 #include "datastore/status_list.h"
 #include "net/ipconfig/capabilities.h"
+#include "net/ipconfig/configure_stack.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/keys.h"
-#include "net/ipconfig/manager.h"
 #include "net/ipconfig/traffic_watch.h"
 #include "platform/bytes.h"
 

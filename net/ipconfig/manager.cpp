@@ -8,15 +8,14 @@
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/applications.h"
 #include "net/ipconfig/arp_ping.h"
+#include "net/ipconfig/configure_stack.h"
 #include "net/ipconfig/fallback.h"
 #include "net/ipconfig/ip_stack.h"
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/parameters.h"
 #include "net/ipconfig/reconfigure.h"
 #include "net/ipconfig/session_rules.h"
-#include "platform/io.h"
 #include "platform/qv_os.h"
-#include "platform/symbols.h"
 #include "platform/task.h"
 
 #include <utility>
@@ -26,7 +25,6 @@ namespace vireo {
 namespace {
 
 constexpr uint32_t window_size = 32120;
-constexpr int session_attempts = 4;
 constexpr char message_on_fallback[] = "<nlsid=156>";
 constexpr LogCode report_fallback = 0x27010102, report_event_channel = 0x27010103;
 
@@ -78,11 +76,6 @@ private:
     bool expired_ = false;
 };
 
-struct PendingAddress { // what could not be configured, since another session was writing all the time
-    bool waits = false;
-    uint32_t address, mask, gateway, configurator;
-} pending;
-
 vireo_resource_t* events = nullptr;
 bool first_start = true;
 
@@ -105,7 +98,6 @@ private:
     void obeyDhcpCommand(uint32_t command);
     void followAskingSwitch(bool ask);
     void followNames();
-    void retryPending();
 
     void obey(const SysMgrCommand& command);
     void obeyStop(const SysMgrCommand& command);
@@ -322,13 +314,6 @@ void TcpManager::followNames() {
     if (address_methods.tellDhcpOfNewNames) address_methods.tellDhcpOfNewNames();
 }
 
-void TcpManager::retryPending() {
-    if (!pending.waits || word(loamKeyTMSessionStatus) != 0) return;
-    pending.waits = false;
-    qvEventUnregister(events, loamKeyTMSessionStatus);
-    tcpConfigureStack(pending.address, pending.mask, pending.gateway, pending.configurator);
-}
-
 void TcpManager::onEvent(const qvEvent_t& event) {
     switch (event.key) {
     case key_tcp_manager_command: {
@@ -373,7 +358,7 @@ void TcpManager::onEvent(const qvEvent_t& event) {
         followAskingSwitch(event.value == 1);
         break;
     case loamKeyTMSessionStatus:
-        retryPending();
+        if (event.value == 0) configureWaitingAddress();
         break;
     default:
         break;
@@ -525,9 +510,9 @@ void TcpManager::run() {
     sysMgrRegisterConfigManager(key_tcp_manager_command, manager_ipv4, "tcpMgr");
     tcpTransMgrRegDataObjects();
     ipStack().setManyPrintConnections(word(key_multiple_tcp_connections) == 0);
-    for (Key key :
-         {key_default_ip_dhcp, key_mac_toggled, key_host_name, key_domain_name, key_tcp_mss,
-          key_multiple_tcp_connections, key_dhcp_command, key_tcp_manager_command, key_enabled_stacks})
+    for (Key key : {key_default_ip_dhcp, key_mac_toggled, key_host_name, key_domain_name, key_tcp_mss,
+                    key_multiple_tcp_connections, key_dhcp_command, key_tcp_manager_command, key_enabled_stacks,
+                    loamKeyTMSessionStatus})
         qvEventRegister(events, key);
     dmSetUint32(key_tcp_window, window_size);
 
@@ -568,24 +553,6 @@ void tcpMgrTask(intptr_t) {
     manager.run();
 }
 
-// Opens a session, stages the values and commits. False when another session is writing.
-bool configure(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator, bool also_zeros,
-               int* result) {
-    ConfigSession session(configurator | session_read_write);
-    if (!session) return false;
-    const struct {
-        Key key;
-        uint32_t value;
-    } values[] = {{key_ip_address, address}, {key_subnet_mask, mask}, {key_default_gateway, gateway}};
-    for (const auto& [key, value] : values) {
-        if (value == 0 && !also_zeros) continue;
-        *result = session.set(key, value);
-        if (*result != 0) return true;
-    }
-    *result = session.commit();
-    return true;
-}
-
 } // namespace
 
 // --------------------------------------------------------------------------------------------------------- interface
@@ -605,22 +572,6 @@ int vireo_tcpMgrInit() {
 int vireo_tcpMgrActv() {
     TaskId task;
     return qvOSThreadCreate(&task, "loamTCPMGR", 70, 8192, tcpMgrTask, 0) == qv_ok ? 0 : -1;
-}
-
-int tcpConfigureStack(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator) {
-    int result = 0;
-    for (int attempt = 0; attempt < session_attempts; ++attempt) {
-        if (configure(address, mask, gateway, configurator, false, &result)) return result;
-        taskDelay(sysClkRateGet());
-    }
-    pending = {true, address, mask, gateway, configurator};
-    qvEventRegister(events, loamKeyTMSessionStatus);
-    return 0;
-}
-
-int tcpConfigureStackIP(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator) {
-    int result = 0;
-    return configure(address, mask, gateway, configurator, true, &result) ? result : tm_busy;
 }
 
 void tcpStopConfig(TmSession session) {
@@ -644,24 +595,6 @@ int tcpMgrIsConfiguratorHigherPrecedence(uint32_t configurator, uint32_t other) 
 int getTcpPrintBusyC() {
     return word(key_print_busy) != 0;
 }
-
-int setIPAddress(int type, const char* address_text, const char* mask_text) {
-    if (type != 1 && type != 2) {
-        printf("Invalid ConfigType=%x. Choose 1-Auto, 2-Manual\n", static_cast<unsigned>(type));
-        return static_cast<int>(error_value);
-    }
-    ConfigSession session(source_manual | session_read_write);
-    if (!session) return session.error();
-    uint32_t address = 0, mask = 0;
-    if (type == 2 && (!address_text || !mask_text || !parseDottedForm(address_text, &address) ||
-                      !parseDottedForm(mask_text, &mask)))
-        return static_cast<int>(error_value);
-    const int refusal = type == 1 ? session.set(key_cold_reset, 1u) : session.set(key_ip_address, address);
-    if (refusal) return refusal;
-    if (type == 2 && session.set(key_subnet_mask, mask) != 0) return session.error();
-    return session.commit();
-}
-static const ConsoleRoutine offer_address{"setIPAddress", setIPAddress};
 
 bool tcpMgrIsTftpInProgress() {
     return word(key_tftp_in_progress) != 0;

@@ -15,13 +15,6 @@ namespace vireo {
 int vireo_tcpMgrInit(); // start-up only: creates the keys
 int vireo_tcpMgrActv(); // starts the task "loamTCPMGR"
 
-// What a method found. Opens a session of that source, stages what is not 0 and commits. When another session is writing it
-// tries again, at last after that one has ended. 0 when the address was taken (or will be), else negative.
-int tcpConfigureStack(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator);
-
-// The same with all three values, also when they are 0, and one attempt.
-int tcpConfigureStackIP(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator);
-
 // Stops the methods that the session's values make needless, or all of them without a session (0).
 void tcpStopConfig(TmSession session);
 
@@ -31,9 +24,6 @@ bool isFirstStart(); // no address was set since the device started
 int tcpMgrIsConfiguratorHigherPrecedence(uint32_t configurator, uint32_t other);
 bool tcpMgrIsTftpInProgress();
 int getTcpPrintBusyC(); // 1 while a job comes over TCP
-
-// For the console: 1 gives the address back to the automatic methods, 2 sets address and mask. 0, or the refusal's code.
-int setIPAddress(int type, const char* address, const char* mask);
 
 // Services take part in a stop and start of IPv4 through these: they are asked once for each change of
 // loamKeyTcpConfigTCPIPState, and have three seconds to acknowledge it.

@@ -1,3 +1,4 @@
+#include "net/ipconfig/configure_stack.h"
 #include "net/ipconfig/manager.h"
 
 #include "datastore/nm.h"
@@ -153,6 +154,31 @@ TEST_F(ManagerTest, WhatWasSetWithoutACableHoldsWhenItIsBack) {
         seconds(10);
         EXPECT_EQ(ready(), 1);
         EXPECT_EQ(stack.address, address);
+    }
+}
+
+TEST_F(ManagerTest, AnAddressWaitsForThePersonWhoIsWriting) {
+    start();
+    for (bool person_sets_one : {false, true}) {
+        {
+            ConfigSession session(source_web | session_read_write);
+            ASSERT_TRUE(session);
+            EXPECT_EQ(tcpConfigureStack(ipv4(169, 254, 1, 2), ipv4(255, 255, 0, 0), 0, method_auto_ip), 0);
+            EXPECT_EQ(ready(), 0);
+            if (person_sets_one) {
+                ASSERT_EQ(session.set(key_ip_address, second), 0);
+                ASSERT_EQ(session.commit(), 0);
+            }
+        }
+        seconds(10);
+        EXPECT_EQ(stack.address, person_sets_one ? second : ipv4(169, 254, 1, 2));
+        EXPECT_EQ(ready(), 1);
+
+        ConfigSession session(source_web | session_read_write);
+        ASSERT_EQ(session.set(key_cold_reset, 1u), 0);
+        ASSERT_EQ(session.commit(), 0);
+        seconds(5);
+        EXPECT_EQ(ready(), 0);
     }
 }
 
