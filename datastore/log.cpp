@@ -1,56 +1,62 @@
 #include "datastore/log.h"
 
+#include "datastore/log_record.h"
+#include "datastore/logging_manager.h"
 #include "platform/console.h"
-#include "platform/task.h"
 
-#include <algorithm>
 #include <cerrno>
-#include <cstdio>
-#include <string>
 
 namespace vireo {
 
-static const char* levelName(uint32_t level) {
-    switch (level) {
-    case log_entry:
-        return "ENTRY";
-    case log_exit:
-        return "EXIT";
-    case log_info:
-        return "INFO";
-    case log_error:
-        return "ERROR";
-    case log_fatal:
-        return "FATAL";
-    case log_module_test:
-        return "Module Test";
-    default:
-        return "(unknown)";
-    }
+namespace {
+
+const char* baseName(const char* file) {
+    const char* backslash = file ? std::strrchr(file, '\\') : nullptr;
+    return backslash ? backslash + 1 : file;
 }
 
-static void print(uint32_t level, LogCode code, int cause, const char* text) {
-    char line[1000];
-    int length = snprintf(line, sizeof line, "%s: error=0x%x loc=0x%x: %s\n", levelName(level),
-                          (code >> 24 << 8) + cause, code, text);
-    length = std::min<int>(length, sizeof line - 1);
-    eztConsoleOut(line, length);
+LogRecord makeRecord(uint32_t level, LogCode code, const char* file, int line, uint32_t module,
+                     uint32_t sub_code, int cause) {
+    LogRecord record{.level = level,
+                     .code = code,
+                     .module = module,
+                     .sub_code = sub_code,
+                     .cause = cause,
+                     .line = line,
+                     .file = baseName(file),
+                     .error_number = errno,
+                     .seconds = static_cast<uint32_t>(tick64Get() / static_cast<unsigned>(sysClkRateGet())),
+                     .task = taskIdSelf()};
+    if (const char* name = taskName(record.task))
+        BoundedText(record.task_name, sizeof record.task_name).add(name);
+    taskPriorityGet(record.task, &record.priority);
+    return record;
 }
 
-// Who reports a FATAL error is stopped for good.
-static void stopIfFatal(uint32_t level) {
-    while (level == log_fatal)
+void toConsole(const LogRecord& record) {
+    char buffer[longest_log_text + 80];
+    BoundedText line(buffer, sizeof buffer - 1);
+    printLine(line, record);
+    buffer[line.length()] = '\n';
+    eztConsoleOut(buffer, static_cast<int>(line.length()) + 1);
+}
+
+// Who reports a fatal error is stopped for good. That also lets go of the task lock, should it hold it.
+void take(const LogRecord& record) {
+    toConsole(record);
+    lmKeep(record);
+    while (record.level == log_fatal)
         taskSuspend(0);
+    errno = record.error_number;
 }
 
-void lmcLogV(uint32_t level, LogCode code, const char*, int, uint32_t, uint32_t, int cause, const char* format,
-             va_list arguments) {
-    int saved_errno = errno;
-    char text[700];
-    vsnprintf(text, sizeof text, format, arguments);
-    print(level, code, cause, text);
-    stopIfFatal(level);
-    errno = saved_errno;
+} // namespace
+
+void lmcLogV(uint32_t level, LogCode code, const char* file, int line, uint32_t module, uint32_t sub_code,
+             int cause, const char* format, va_list arguments) {
+    LogRecord record = makeRecord(level, code, file, line, module, sub_code, cause);
+    BoundedText(record.text, sizeof record.text).vprint(format, arguments);
+    take(record);
 }
 
 void lmcLog(uint32_t level, LogCode code, const char* file, int line, uint32_t module, uint32_t sub_code,
@@ -61,18 +67,21 @@ void lmcLog(uint32_t level, LogCode code, const char* file, int line, uint32_t m
     va_end(arguments);
 }
 
-void lmcLogMemory(uint32_t level, LogCode code, uint32_t, uint32_t, int cause,
+void lmcLogMemory(uint32_t level, LogCode code, uint32_t module, uint32_t sub_code, int cause,
                   std::initializer_list<const void*> addresses) {
-    int saved_errno = errno;
-    std::string text;
-    for (const void* address : addresses) {
-        char word[32];
-        snprintf(word, sizeof word, " %p", address);
-        text += word;
-    }
-    print(level, code, cause, text.c_str());
-    stopIfFatal(level);
-    errno = saved_errno;
+    LogRecord record = makeRecord(level, code, nullptr, code & 0xFFFF, module, sub_code, cause);
+    BoundedText text(record.text, sizeof record.text);
+    dumpArgs(text, addresses);
+    take(record);
+}
+
+void vireoLogError(uint32_t module, uint32_t sub_code, std::initializer_list<const void*> addresses) {
+    lmcLogMemory(log_error, 0x5B0100E7, module, sub_code, cause_failed, addresses);
+}
+
+void vireoLogAssert(bool condition, uint32_t module, uint32_t sub_code,
+                    std::initializer_list<const void*> addresses) {
+    if (!condition) lmcLogMemory(log_fatal, 0x5B0100FE, module, sub_code, cause_failed, addresses);
 }
 
 void logInfo(LogCode code, const char* format, ...) {
@@ -94,16 +103,6 @@ void logFatal(LogCode code, const char* format, ...) {
     va_start(arguments, format);
     lmcLogV(log_fatal, code, nullptr, code & 0xFFFF, 0, 0, cause_failed, format, arguments);
     __builtin_unreachable();
-}
-
-void qvLogModuleRegister(uint32_t* id, const char*, ModuleTest) {
-    constexpr int most_modules = 40, in_first_range = 28;
-    constexpr uint32_t first_range = 0xC0000000, second_range = 0xE0000000;
-    static int registered = 0;
-    if (registered == most_modules) return;
-    *id = registered < in_first_range ? first_range + (1u << registered)
-                                      : second_range + (1u << (registered - in_first_range));
-    ++registered;
 }
 
 } // namespace vireo

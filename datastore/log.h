@@ -36,6 +36,11 @@ void lmcLogV(uint32_t level, LogCode code, const char* file, int line, uint32_t 
 void lmcLogMemory(uint32_t level, LogCode code, uint32_t module, uint32_t sub_code, int cause,
                   std::initializer_list<const void*> addresses);
 
+// For services that only have addresses to show: an error, and a fatal one when the condition is false.
+void vireoLogError(uint32_t module, uint32_t sub_code, std::initializer_list<const void*> addresses);
+void vireoLogAssert(bool condition, uint32_t module, uint32_t sub_code,
+                    std::initializer_list<const void*> addresses);
+
 // Registers a module of the log under a name of up to 39 characters, and gives it an id. The 41st module gets
 // none. The self test (may be null) can then be started by that name.
 using ModuleTest = void (*)();

@@ -5,6 +5,7 @@
 #include "datastore/dm.h"
 #include "datastore/flash_driver.h"
 #include "datastore/log.h"
+#include "datastore/logging_manager.h"
 #include "datastore/nm.h"
 #include "datastore/persistence.h"
 #include "datastore/system_manager.h"
@@ -29,6 +30,7 @@
 #include "reactor/fd_devices.h"
 #include "startup/card_identity.h"
 #include "startup/device_summary.h"
+#include "startup/log_binding.h"
 #include "startup/printer_identity.h"
 #include "startup/protocol_switches.h"
 #include "startup/shutdown.h"
@@ -112,6 +114,7 @@ int startKernelComponents(KernelComponent component) { // 0, or -1
 void bringUpStorage(const Product& product) {
     const int start_type = sysGetStartType();
     utilInit();
+    lmInit();
     bgPollInit();
     tmInit();
     nvsInit();
@@ -124,6 +127,8 @@ void bringUpStorage(const Product& product) {
 
 void bringUpPrinterLink() {
     startKernelComponents(printer_channels);
+    bindLogOutlets();
+    lmInit2();
     BpInit();
     waitBPInit();
     dmSetUint32(cKeyDmReset, dm_reset_done);

@@ -88,10 +88,10 @@ void restartIfItRan() {
     const auto& registers = static_cast<const ucontext_t*>(context)->uc_mcontext.gregs;
     const auto* where = reinterpret_cast<const void*>(registers[REG_RIP]);
     const bool is_task = this_thread && this_thread == scheduler.running && !scheduler.in_interrupt;
-    if (is_task && exception_hook && inProgram(where)) {
-        exception_hook(this_thread->id, signal, information->si_addr);
-        suspend(this_thread->id);
-    }
+    if (is_task && exception_hook && inProgram(where) &&
+        exception_hook(this_thread->id, signal, information->si_addr))
+        for (;;)
+            suspend(this_thread->id);
     char line[160];
     std::snprintf(line, sizeof line, "\n*** %s (address %p) in %s\n", strsignal(signal), information->si_addr,
                   this_thread ? this_thread->name : "a host thread");

@@ -188,9 +188,9 @@ public:
 // --------------------------------------------------------------------------------------------------- failures
 
 // Called in the failing thread when it causes a hardware exception (a signal number of the host). It should
-// suspend the thread and not return. A crash inside one of the host's libraries never gets here: the library's
-// locks may be held, so the process ends with `exit_crashed`.
-using ExceptionHook = void (*)(int thread, int vector, const void* address);
+// suspend the thread and not return; false says that the thread is none of the image's. That, and a crash inside
+// one of the host's libraries, whose locks may be held, ends the process with `exit_crashed`.
+using ExceptionHook = bool (*)(int thread, int vector, const void* address);
 void setExceptionHook(ExceptionHook hook);
 inline constexpr int exit_crashed = 70;
 

@@ -236,6 +236,7 @@ TEST_F(KernelTest, ACrashedTaskIsReportedAndTheOthersGoOn) {
     setExceptionHook([](int thread, int, const void*) {
         crashed = thread;
         trace = backtrace();
+        return true;
     });
     const int id = run("bad", 11, [] { writeTo(nullptr); });
     EXPECT_EQ(crashed, id);

@@ -1,0 +1,69 @@
+#include "startup/log_binding.h"
+
+#include "datastore/dm.h"
+#include "datastore/log_outlets.h"
+#include "net/address_text.h"
+#include "net/interface_list.h"
+#include "net/socket.h"
+#include "printerlink/keys.h"
+#include "printerlink/start.h"
+
+namespace vireo {
+
+namespace {
+
+PageFormat pageFormat() {
+    return {.pcl = dmGetUint32D(key_speaks_pcl, 0) != 0,
+            .pjl = dmGetUint32D(key_speaks_pjl, 0) != 0,
+            .language = static_cast<int>(dmGetUint32D(key_printer_language, 0))};
+}
+
+int printPage(const char* text, int length) {
+    constexpr int first_port = 0, form_feed = 1;
+    return bpPrintException(text, length, first_port, form_feed);
+}
+
+void tellPrinter(int error, int mode) {
+    bpHandleException(error, mode);
+}
+
+void sendLastError(const char* text, int length) {
+    static int descriptor = -1;
+    constexpr int one_hop = 1;
+    if (descriptor < 0) {
+        descriptor = socket(family_ipv4, socket_datagram, 0);
+        if (descriptor < 0) return;
+        setsockopt(descriptor, ip_option::level, ip_option::multicast_time_to_live, one_hop);
+    }
+    const sockaddr_in listeners = ipv4Address(ipv4(224, 0, 1, 60), 6666);
+    sendto(descriptor, text, length, message_no_wait, reinterpret_cast<const sockaddr*>(&listeners),
+           sizeof listeners);
+}
+
+void ifShow() {
+    for (const int family : {family_ipv4, family_ipv6}) {
+        ifi_info* list = get_ifi_info(family, with_aliases);
+        for (const ifi_info* interface = list; interface; interface = interface->ifi_next) {
+            char address[ipv6_text_size] = "";
+            const auto* bytes = reinterpret_cast<const char*>(interface->ifi_addr);
+            constexpr int ipv4_offset = 4, ipv6_offset = 8; // of the address in a socket address
+            if (bytes)
+                inet_ntop(family, bytes + (family == family_ipv4 ? ipv4_offset : ipv6_offset), address,
+                          sizeof address);
+            printf("%-8s flags 0x%x  %s\n", interface->ifi_name, interface->ifi_flags, address);
+        }
+        free_ifi_info(list);
+    }
+}
+
+} // namespace
+
+void bindLogOutlets() {
+    setLogOutlets({.page_format = pageFormat,
+                   .print_page = printPage,
+                   .tell_printer = tellPrinter,
+                   .send_datagram = sendLastError,
+                   .show_interfaces = ifShow});
+}
+
+} // namespace vireo
