@@ -8,6 +8,7 @@
 #include "datastore/logging_manager.h"
 #include "datastore/nm.h"
 #include "datastore/persistence.h"
+#include "datastore/self_tests.h"
 #include "datastore/system_manager.h"
 #include "net/address_text.h"
 #include "net/capture.h"
@@ -148,6 +149,7 @@ void bringUpNetwork(const Product& product) {
     resolvInit();
     createVrNetCfgObjects();
     vivodizInit();
+    if (product.network == NetworkKind::full) vireo_modtestinit();
     TransactionManagerInit();
     dataObjAttrLibInit();
     tcpStat_init();
