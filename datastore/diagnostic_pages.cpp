@@ -105,19 +105,6 @@ void lmAddDiagPgTrailer(BoundedText& page, const PageFormat& format) {
         page.add(format.pjl ? ESC "E" UEL "@PJL EOJ\n" UEL : ESC "E");
 }
 
-size_t sizeOfDefaultDiagPage() {
-    constexpr size_t facts = 76, languages = 5;
-    constexpr PageFormat largest{.pcl = true, .pjl = true};
-    BoundedText page(nullptr, 0);
-    lmAddDiagPgHeader(page, largest, Spacing::normal);
-    lmAddDiagPgTrailer(page, largest);
-    size_t longest = 0;
-    for (const int message : {message_page, message_wireless_page})
-        for (size_t language = 0; language < languages; ++language)
-            longest = std::max(longest, std::strlen(explanation(message, static_cast<int>(language))));
-    return page.wanted() + longest + facts;
-}
-
 void lmGenerateDefaultDiagPageData(BoundedText& page, uint32_t error_word, uint32_t code_word) {
     const PageFormat format = pageFormat();
     const bool wireless = dmGetUint32D(key_network_type, 0) == network_wireless;

@@ -18,7 +18,7 @@ void lmAddDiagPgTrailer(BoundedText& page, const PageFormat& format);
 void readCardIdentity();
 
 void lmGenerateDefaultDiagPageData(BoundedText& page, uint32_t error_word, uint32_t code_word);
-size_t sizeOfDefaultDiagPage(); // for any language and printer
+inline constexpr size_t default_page_size = 8192; // longer than any language makes it
 
 // The calls that led a task to its failure, without those that deal with it.
 std::string failedCalls(TaskId task);

@@ -13,8 +13,6 @@
 #include "platform/report.h"
 #include "platform/symbols.h"
 
-#include <memory>
-
 namespace vireo {
 
 namespace {
@@ -76,8 +74,7 @@ constexpr Behavior behaviors[] = {
 };
 
 uint32_t errorBehavior = lm_short_page_card_stops;
-std::unique_ptr<char[]> default_page_memory;
-size_t default_page_size = 0;
+char default_page[default_page_size];
 
 // --------------------------------------------------------------------------------------------------- the failure
 
@@ -133,7 +130,7 @@ void LoggingManager::tellFailure(uint32_t error_word, uint32_t code_word, TaskId
     bPanicking = true;
     const int page = vireo::open(lm_device, open_write_only);
     lmGenerateFullDiagPageData(page, failed, logBuff);
-    BoundedText short_page(default_page_memory.get(), default_page_size);
+    BoundedText short_page(default_page, sizeof default_page);
     lmGenerateDefaultDiagPageData(short_page, error_word, code_word);
 
     const Behavior& behavior = behaviors[errorBehavior];
@@ -262,11 +259,8 @@ int lmInit2() {
         const bool known = behavior >= lm_short_page_link_stops && behavior <= lm_full_page_card_stops;
         return known ? 0 : fail(error_dm_value);
     };
-    const int result = dmCreateUint32(cKeyLmErrorBehavior, dmGetDefault, dmSetDefault, validate,
-                                      lm_short_page_card_stops, &errorBehavior);
-    default_page_size = sizeOfDefaultDiagPage();
-    default_page_memory.reset(new char[default_page_size]);
-    return result;
+    return dmCreateUint32(cKeyLmErrorBehavior, dmGetDefault, dmSetDefault, validate, lm_short_page_card_stops,
+                          &errorBehavior);
 }
 
 } // namespace vireo

@@ -11,8 +11,10 @@
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
 #include "printsvc/raw_port.h"
+#include "startup/image_facts.h"
 #include "startup/port_access.h"
 #include "startup/sequence.h"
+#include "texts/texts.h"
 
 namespace vireo {
 
@@ -28,6 +30,8 @@ static constexpr Application ztInitializeAppTable[] = {
 
 // Tasks
 static constexpr Application ztActivateAppTable[] = {
+    {"languages", nlsInit},
+    {"build information", init_build_info},
     {"network port", openPortWhenLinked},
     {"PJL probe", started<AppPjlStart>},
     {"syslog", syslogActv},

@@ -3,8 +3,10 @@
 #include "datastore/system_manager.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
+#include "startup/image_facts.h"
 #include "startup/port_access.h"
 #include "startup/sequence.h"
+#include "texts/texts.h"
 
 namespace vireo {
 
@@ -15,6 +17,8 @@ static constexpr Application ztInitializeAppTable[] = {
 
 // Tasks
 static constexpr Application ztActivateAppTable[] = {
+    {"languages", nlsInit},
+    {"build information", init_build_info},
     {"network port", openPortWhenLinked},
     {"system manager", sysMgrActv},
     {"IPv4 configuration", vireo_tcpMgrActv},

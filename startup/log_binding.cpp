@@ -5,8 +5,11 @@
 #include "net/address_text.h"
 #include "net/interface_list.h"
 #include "net/socket.h"
+#include "platform/attempt.h"
 #include "printerlink/keys.h"
 #include "printerlink/start.h"
+#include "texts/texts.h"
+#include "texts/utf8.h"
 
 namespace vireo {
 
@@ -40,6 +43,18 @@ void sendLastError(const char* text, int length) {
            sizeof listeners);
 }
 
+// In the character set that the page selects. Another task may wait in the middle of a look-up for ever: then it is in English.
+const char* pageText(int number, int language) {
+    static std::string text;
+    text = nlsGetNonblockingString(number, language_english);
+    if (language != language_english)
+        attempt(2, [=] {
+            const std::string translated = nlsGetNonblockingString(number, language);
+            text = nlsConvertStringUnicodeUTF8ToLegacy(translated, encoding_roman8);
+        });
+    return text.c_str();
+}
+
 void ifShow() {
     for (const int family : {family_ipv4, family_ipv6}) {
         ifi_info* list = get_ifi_info(family, with_aliases);
@@ -58,12 +73,16 @@ void ifShow() {
 
 } // namespace
 
-void bindLogOutlets() {
-    setLogOutlets({.page_format = pageFormat,
-                   .print_page = printPage,
-                   .tell_printer = tellPrinter,
-                   .send_datagram = sendLastError,
-                   .show_interfaces = ifShow});
+void bindLogToPrinter() {
+    setLogOutlets(
+        {.page_format = pageFormat, .print_page = printPage, .tell_printer = tellPrinter, .text = pageText});
+}
+
+void bindLogToNetwork() {
+    LogOutlets outlets = logOutlets();
+    outlets.send_datagram = sendLastError;
+    outlets.show_interfaces = ifShow;
+    setLogOutlets(outlets);
 }
 
 } // namespace vireo

@@ -2,6 +2,8 @@
 
 namespace vireo {
 
-void bindLogOutlets(); // gives the log (datastore/log_outlets.h) its ways to the printer, the network and the texts
+// Give the log (datastore/log_outlets.h) its ways out, as soon as they are there. Start-up only.
+void bindLogToPrinter(); // also to the texts
+void bindLogToNetwork();
 
 } // namespace vireo

@@ -31,6 +31,7 @@
 #include "reactor/fd_devices.h"
 #include "startup/card_identity.h"
 #include "startup/device_summary.h"
+#include "startup/image_facts.h"
 #include "startup/log_binding.h"
 #include "startup/printer_identity.h"
 #include "startup/protocol_switches.h"
@@ -96,7 +97,13 @@ bool createCaptureDevices() {
            vxwCreateArpBpfDevice("/bpf/arp");
 }
 
-enum KernelComponent { printer_channels = 1, network_stack = 4, capture_devices, protocol_suites };
+enum KernelComponent {
+    printer_channels = 1,
+    network_stack = 4,
+    capture_devices,
+    protocol_suites,
+    memory_objects
+};
 
 int startKernelComponents(KernelComponent component) { // 0, or -1
     switch (component) {
@@ -108,6 +115,8 @@ int startKernelComponents(KernelComponent component) { // 0, or -1
         return this_product.network == NetworkKind::lite || createCaptureDevices() ? 0 : -1;
     case protocol_suites:
         return usrFacilitiesInit(this_product.network);
+    case memory_objects:
+        return createVrMemObjects();
     }
     return -1;
 }
@@ -127,8 +136,9 @@ void bringUpStorage(const Product& product) {
 }
 
 void bringUpPrinterLink() {
+    startKernelComponents(memory_objects);
     startKernelComponents(printer_channels);
-    bindLogOutlets();
+    bindLogToPrinter();
     lmInit2();
     BpInit();
     waitBPInit();
@@ -146,6 +156,7 @@ void bringUpNetwork(const Product& product) {
     for (KernelComponent component : {network_stack, capture_devices, protocol_suites})
         if (startKernelComponents(component) != 0)
             logError(report_no_stack, "the network lacks a part (%d)", component);
+    bindLogToNetwork();
     resolvInit();
     createVrNetCfgObjects();
     vivodizInit();

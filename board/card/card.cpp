@@ -139,6 +139,7 @@ int run(const Product& product, int count, const char* const* arguments) {
         return exit_ended;
     }
     static kernel::DeviceFiles files(options.state);
+    files.shipLanguages(product.languages);
     if (const std::string problem = takeStateFolder(files); !problem.empty())
         return fail("the state folder " + options.state + " cannot be used: " + problem);
     printer::waitForPower(options.state);

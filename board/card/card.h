@@ -5,12 +5,15 @@
 
 #include "board/kernel/image.h"
 
+#include <string_view>
+
 namespace card {
 
 struct Product {
     const char* name;
     const kernel::EntryPoints& image;
-    void (*shut_down)(); // ends the services in order; null when there are none
+    void (*shut_down)();             // ends the services in order; null when there are none
+    std::string_view languages = {}; // what the factory writes into the language partition
 };
 
 // What `main` does. Returns only when the card could not be started: the process's exit code, after it was said

@@ -124,12 +124,17 @@ int DeviceFiles::open(const char* path) {
                                      [&](const Device& device) { return !std::strcmp(device.path, path); });
     if (device == devices_.end()) return no_such_file;
     // The partition shows as a file only when something was written to it.
-    if (device->kind == Kind::plain_file && device->area->length() == 0) return no_such_file;
+    if (device->kind == Kind::plain_file && device->area->length() == 0 && shippedWith(*device).empty())
+        return no_such_file;
     auto slot =
         std::find_if(open_files_.begin(), open_files_.end(), [](const OpenFile& file) { return !file.device; });
     if (slot == open_files_.end()) slot = open_files_.insert(slot, OpenFile{});
     *slot = {&*device, 0};
     return static_cast<int>(slot - open_files_.begin());
+}
+
+std::string_view DeviceFiles::shippedWith(const Device& device) {
+    return device.area == &languages_ && languages_.length() == 0 ? shipped_languages_ : std::string_view();
 }
 
 DeviceFiles::OpenFile* DeviceFiles::find(uint32_t descriptor) {
@@ -141,11 +146,15 @@ DeviceFiles::OpenFile* DeviceFiles::find(uint32_t descriptor) {
 
 int DeviceFiles::readFile(OpenFile& file, uint32_t address, uint32_t count) {
     if (file.device->kind != Kind::plain_file) return not_permitted;
-    const size_t length = file.device->area->length();
+    const std::string_view shipped = shippedWith(*file.device);
+    const size_t length = shipped.empty() ? file.device->area->length() : shipped.size();
     count = static_cast<uint32_t>(std::min<size_t>(count, length - std::min(length, file.position)));
     void* buffer = cardMemory(address, count);
     if (!buffer) return bad_address;
-    if (const int error = file.device->area->read(file.position, buffer, count)) return failed(error);
+    if (!shipped.empty())
+        std::memcpy(buffer, shipped.data() + std::min(length, file.position), count);
+    else if (const int error = file.device->area->read(file.position, buffer, count))
+        return failed(error);
     file.position += count;
     return static_cast<int>(count);
 }

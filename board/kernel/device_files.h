@@ -9,6 +9,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace kernel {
@@ -41,6 +42,9 @@ class DeviceFiles {
 public:
     explicit DeviceFiles(const std::string& folder);
 
+    // The languages that the factory puts on the card: there until others are written over them.
+    void shipLanguages(std::string_view partition) { shipped_languages_ = partition; }
+
     // Makes what a new card lacks. Returns why it cannot be used, in words; empty when all is well.
     std::string prepare();
 
@@ -60,6 +64,8 @@ private:
     };
 
     int open(const char* path);
+    std::string_view
+    shippedWith(const Device& device); // what is read in place of an area that was never written
     OpenFile* find(uint32_t descriptor);
     int control(const Device& device, uint32_t command, uint32_t argument);
     int controlFlash(const Device& device, uint32_t command, const FlashTransfer& transfer);
@@ -68,6 +74,7 @@ private:
     int seek(OpenFile& file, int32_t offset, uint32_t whence);
 
     StorageArea sector_0_, sector_1_, security_, firmware_, languages_, record_, printer_, provisioning_;
+    std::string_view shipped_languages_;
     std::vector<Device> devices_;
     std::vector<OpenFile> open_files_;
 };
