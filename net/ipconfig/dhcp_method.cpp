@@ -109,10 +109,11 @@ private:
     uint32_t configServer() override { return storedAddress(key_config_server); }
 
     bool takeLease(const DhcpLease& lease) override {
-        if (task.stopping() || !saveReply(lease.parameters, ReplyKind::dhcp)) return false;
-        dmSetUint32(key_dhcp_state, dhcp_configured);
-        clearAll(troubles);
+        if (task.stopping()) return false;
+        clearAll(troubles); // this reply may have some of its own
         clear(status_duplicate_address);
+        if (!saveReply(lease.parameters, ReplyKind::dhcp)) return false;
+        dmSetUint32(key_dhcp_state, dhcp_configured);
         if (serverNameIsUnused()) warn(status_server_name_unused, 0);
         return true;
     }

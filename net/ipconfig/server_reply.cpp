@@ -73,6 +73,7 @@ public:
         : reply_(reply), kind_(kind), session_(session) {}
 
     bool stageAll() {
+        noteDamage();
         if (kind_ != ReplyKind::parameters_only) {
             if (!stageAddress()) return false;
             stage(network_addresses);
@@ -93,6 +94,12 @@ public:
     }
 
 private:
+    void noteDamage() {
+        if (reply_.bad_option < 0) return;
+        statusWarn(key_ipv4_status, status_bad_options);
+        session_.set(key_bad_option_code, static_cast<uint32_t>(reply_.bad_option));
+        session_.set(key_bad_option_length, static_cast<uint32_t>(reply_.bad_option_length));
+    }
     bool stageAddress() {
         const uint32_t address = reply_.offered ? reply_.offered : reply_.client;
         if (address == 0 || session_.set(key_ip_address, address) == 0) return true;
@@ -302,11 +309,6 @@ bool waitForOtherSessions(int seconds) {
 bool saveReply(const DhcpMessage& received, ReplyKind kind) {
     DhcpMessage reply = received;
     reply.openVendorOptions();
-    if (reply.bad_option >= 0) {
-        statusWarn(key_ipv4_status, status_bad_options);
-        dmSetUint32(key_bad_option_code, static_cast<uint32_t>(reply.bad_option));
-        dmSetUint32(key_bad_option_length, static_cast<uint32_t>(reply.bad_option_length));
-    }
     if (kind != ReplyKind::bootp) followFqdn(reply);
     if (kind == ReplyKind::bootp) waitForOtherSessions(4); // those of DHCP may be open beside another
     {
