@@ -42,20 +42,34 @@ void freeEntry(DnsCacheEntry& entry) {
     --dnsCacheEntries;
 }
 
-// Into the given entry, or the first free one. An answer that finds no room is not kept.
-void setEntry(DnsCacheEntry* entry, DnsCacheEntry&& answer) {
+void countDown(void*);
+void countDownInASecond() {
+    wdStart(
+        dnsTimer, sysClkRateGet(), [](intptr_t) { netJobAdd(countDown, nullptr); }, 0);
+}
+
+void countDown(void*) {
+    const Locked locked;
+    for (DnsCacheEntry& entry : dnsc)
+        if (entry.isUsed() && --entry.time_to_live == 0) freeEntry(entry);
+    if (dnsCacheEntries > 0) countDownInASecond();
+}
+
+// Into the first free entry. An answer that finds no room is not kept.
+void setEntry(DnsCacheEntry&& answer) {
     answer.time_to_live = std::min(answer.time_to_live, dmGetUint32D(key_dns_cache_ttl, UINT32_MAX));
     if (!answer.isUsed()) return;
-    if (!entry) {
-        entry = std::find_if_not(std::begin(dnsc), std::end(dnsc), [](auto& it) { return it.isUsed(); });
-        if (entry == std::end(dnsc)) return;
-        ++dnsCacheEntries;
-    }
+    auto* entry = std::find_if_not(std::begin(dnsc), std::end(dnsc), [](auto& it) { return it.isUsed(); });
+    if (entry == std::end(dnsc)) return;
     *entry = std::move(answer);
+    if (++dnsCacheEntries == 1) countDownInASecond();
 }
 
 // The entry in the form that look-ups return. Null when the buffer is too small.
 hostent* dnsCacheCopyEntry(const DnsCacheEntry& entry, hostent* result, char* buffer, int size) {
+    const size_t unused = -reinterpret_cast<uintptr_t>(buffer) % alignof(char*);
+    buffer += unused;
+    size -= static_cast<int>(unused);
     const size_t aliases = std::min(entry.aliases.size(), most_aliases);
     size_t needed = (aliases + 3) * sizeof(char*) + entry.address.size() + entry.name.size() + 1;
     for (size_t i = 0; i < aliases; ++i)
@@ -83,17 +97,6 @@ hostent* dnsCacheCopyEntry(const DnsCacheEntry& entry, hostent* result, char* bu
     result->h_addrtype = entry.family;
     result->h_length = static_cast<int>(entry.address.size());
     return result;
-}
-
-void countDown(void*) {
-    {
-        const Locked locked;
-        for (DnsCacheEntry& entry : dnsc)
-            if (entry.isUsed() && --entry.time_to_live == 0) freeEntry(entry);
-    }
-    if (dnsCacheEnabled)
-        wdStart(
-            dnsTimer, sysClkRateGet(), [](intptr_t) { netJobAdd(countDown, nullptr); }, 0);
 }
 
 bool isCalled(const DnsCacheEntry& entry, const std::string& name) {
@@ -132,7 +135,6 @@ int dnsCacheStart() {
     }
     dnsCacheEnabled = true;
     dnsCacheFlush(nullptr, 0, true);
-    countDown(nullptr);
     return 0;
 }
 
@@ -164,7 +166,7 @@ hostent* _gethostbynamewithcache(const char* name, hostent* result, char* buffer
     if (!sameDnsName(name, answer.name) && !isCalled(answer, name)) answer.aliases.emplace_back(name);
     if (dnsCacheEnabled) {
         const Locked locked;
-        if (!findDnsCacheEntry(answer.name.c_str(), family)) setEntry(nullptr, DnsCacheEntry(answer));
+        if (!findDnsCacheEntry(answer.name.c_str(), family)) setEntry(DnsCacheEntry(answer));
     }
     return dnsCacheCopyEntry(answer, result, buffer, size);
 }
@@ -191,7 +193,7 @@ int setAddrInfoEntryInDnsCache(const addrinfo* list, const char* name, uint32_t 
     DnsCacheEntry answer{name, {}, family, {address, address + addressLength(family)}, time_to_live};
     for (const addrinfo* it = list; it && answer.aliases.size() < most_aliases; it = it->ai_next)
         if (it->ai_canonname) answer.aliases.emplace_back(it->ai_canonname);
-    setEntry(nullptr, std::move(answer));
+    setEntry(std::move(answer));
     return 0;
 }
 
