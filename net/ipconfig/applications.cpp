@@ -2,6 +2,7 @@
 
 #include "datastore/log.h"
 #include "net/ipconfig/manager.h"
+#include "platform/io.h"
 
 #include <algorithm>
 
@@ -58,6 +59,12 @@ void Applications::expectNothing() {
                      application.id);
         application.owed = 0;
     }
+}
+
+void Applications::show() const {
+    for (const Application& application : applications_)
+        printf("service 0x%03x: %d registered, %d to answer\n", application.id, application.registrations,
+               application.owed);
 }
 
 bool Applications::settled() const {

@@ -16,6 +16,7 @@ public:
     void expectAll();     // each registration owes one acknowledgement
     void expectNothing(); // gives up on those who did not answer, with a line in the log
     bool settled() const; // nobody owes anything
+    void show() const;    // for the console
 
 private:
     struct Application {

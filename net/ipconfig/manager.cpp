@@ -9,13 +9,16 @@
 #include "net/ipconfig/applications.h"
 #include "net/ipconfig/arp_ping.h"
 #include "net/ipconfig/configure_stack.h"
+#include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/fallback.h"
 #include "net/ipconfig/ip_stack.h"
 #include "net/ipconfig/keys.h"
 #include "net/ipconfig/parameters.h"
 #include "net/ipconfig/reconfigure.h"
 #include "net/ipconfig/session_rules.h"
+#include "platform/io.h"
 #include "platform/qv_os.h"
+#include "platform/symbols.h"
 #include "platform/task.h"
 
 #include <utility>
@@ -83,6 +86,7 @@ class TcpManager {
 public:
     void run();
     void stopMethods(TmSession session);
+    void show() const;
 
 private:
     void onEvent(const qvEvent_t& event);
@@ -490,7 +494,8 @@ void TcpManager::obeyStart(const SysMgrCommand& command) {
     }
     if (command.reason == reason_mac_address) ifConfigSetIPv4Proto(true);
     if (!stackIsOn() || !linkIsUp()) {
-        dmSetUint32(key_method_in_effect, method_none); // or an address that stays the same is not configured again
+        dmSetUint32(key_method_in_effect,
+                    method_none); // or an address that stays the same is not configured again
         listenToLink(true);
     } else if (!must_start && storedAddress(key_ip_address) != 0) {
         applications_.expectAll();
@@ -499,6 +504,12 @@ void TcpManager::obeyStart(const SysMgrCommand& command) {
         answer();
         startupSequence();
     }
+}
+
+void TcpManager::show() const {
+    printf("DHCP %s, BOOTP %s\n", dhcp_runs_ ? "runs" : "rests", bootp_runs_ ? "runs" : "rests");
+    if (owes_answer_) printf("the system manager waits for the end of command %u\n", command_.command);
+    applications_.show();
 }
 
 // ------------------------------------------------------------------------------------------------------- the task
@@ -557,8 +568,23 @@ void tcpMgrTask(intptr_t) {
 
 // --------------------------------------------------------------------------------------------------------- interface
 
+void tcpMgrShow() {
+    char method[16] = "";
+    qvUtilTcpConfigBy(method, sizeof method);
+    printf("address        %s, %s\n", dottedForm(storedAddress(key_ip_address)).c_str(), method);
+    printf("in effect from method 0x%x; services %s\n", word(key_method_in_effect),
+           ipv4Runs() ? "run" : "wait");
+    manager.show();
+}
+static const ConsoleRoutine offer_show{"tcpMgrShow", tcpMgrShow};
+
 int vireo_tcpMgrInit() {
     first_start = true;
+    static uint32_t manager_module = 0, dhcp_module = 0, tftp_module = 0, rarp_module = 0;
+    qvLogModuleRegister(&manager_module, "TCP Config Mgr", tcpMgrShow);
+    qvLogModuleRegister(&dhcp_module, "DHCP Config Method");
+    qvLogModuleRegister(&tftp_module, "TFTP Config Method");
+    qvLogModuleRegister(&rarp_module, "RARP Config Method");
     const int result = TcpMgrParamInit();
     if (qvEventOpen(&events) != 0) {
         logError(report_event_channel, "the IPv4 manager cannot hear of changes");

@@ -15,6 +15,8 @@ namespace vireo {
 int vireo_tcpMgrInit(); // start-up only: creates the keys
 int vireo_tcpMgrActv(); // starts the task "loamTCPMGR"
 
+void tcpMgrShow(); // for the console: the address, where it is from, and who is waited for
+
 // Stops the methods that the session's values make needless, or all of them without a session (0).
 void tcpStopConfig(TmSession session);
 
