@@ -6,8 +6,10 @@
 #include "discovery/syslog/syslog.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/socket.h"
+#include "texts/texts.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vireo {
 
@@ -170,6 +172,8 @@ void TcpSyslog::tcpSyslogMakeupForMissedMessages() {
         sent |= reportPrinter(port);
     sent |= sendMissed(settings.server);
     if (sent) bSyslogMakeup_ = false;
+    if (!std::exchange(knows_languages_, true) && !nlsFullLanguageSupport())
+        tcpSyslogFormat(0, syslog_warning, {nlsGetString(text_languages_missing)});
 }
 
 bool TcpSyslog::reportPrinter(unsigned port) {

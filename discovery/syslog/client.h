@@ -39,7 +39,8 @@ public:
     void tcpSyslogExit();
 
     // After a start, and after the network was down, the server is told once how the device and its printers are, and what it
-    // missed. Nothing happens when none of it is owed, or the network is still down.
+    // missed; the first time also that languages are missing. Nothing happens when none of it is owed, or the network is
+    // still down.
     void tcpSyslogMakeupForMissedMessages();
     void oweMakeup(bool owed) { bSyslogMakeup_ = owed; }
 
@@ -64,6 +65,7 @@ private:
     Semaphore* semSyslogFormat_; // over all that follows
     bool running_ = false;
     bool bSyslogMakeup_ = false;
+    bool knows_languages_ = false; // whether some are missing
     std::string last_[most_ports]; // for each printer port, to leave out repetitions
     std::deque<std::string> stSysLogMsg_;
     uint64_t started_ = 0, minute_ = 0; // in ticks; in minutes since

@@ -8,6 +8,7 @@
 #include "platform/errors.h"
 #include "platform/task.h"
 #include "tests/support/network/wire_port.h"
+#include "texts/texts.h"
 
 #include <gtest/gtest.h>
 
@@ -79,7 +80,8 @@ TEST_F(SyslogTest, ServerHearsHowThePrintersAreAndWhatItMissed) {
                                  "<54> Port [1]: printer: ready to print", "<52> Port [2]: printer: powered up",
                                  "<52> Port [2]: printer: toner/ink low",
                                  "<51> Port [2]: printer: offline or intervention needed",
-                                 "<53> Port [1]: printer: early", "<52> Port [1]: printer: also early"}));
+                                 "<53> Port [1]: printer: early", "<52> Port [1]: printer: also early",
+                                 "<52> Port [1]: printer: " + nlsGetString(text_languages_missing)}));
 }
 
 TEST_F(SyslogTest, NothingIsLostWhileTheCableIsOut) {
@@ -107,9 +109,9 @@ TEST_F(SyslogTest, KeepsABoundedNumberOfWantedMessagesWhileTheNetworkIsDown) {
     dmSetUint32(key_offline, 1); // the printer's state holds nothing back
     dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
     const Lines lines = received();
-    ASSERT_EQ(lines.size(), 3 + 100u) << "behind how the printers are";
+    ASSERT_EQ(lines.size(), 3 + 100 + 1u) << "behind how the printers are";
     EXPECT_EQ(lines[3], "<53> Port [1]: printer: 31") << "the oldest gave way";
-    EXPECT_EQ(lines.back(), "<51> Port [1]: printer: offline or intervention needed");
+    EXPECT_EQ(lines[102], "<51> Port [1]: printer: offline or intervention needed");
 }
 
 TEST_F(SyslogTest, SendsOnlyWhatTheSettingsWant) {
