@@ -1,5 +1,6 @@
 // The catalogue of the device's services.
 
+#include "platform/task.h"
 #include "policy/policy_tables.h"
 #include "policy/predefined.h"
 #include "policy/rows.h"
@@ -73,6 +74,7 @@ private:
 
 int pmRegisterServiceTM(TmSession session, PmService* service) {
     if (!service || !service->name[0]) return failWith(pm_error_incomplete);
+    TaskLock alone; // two services must not find the same free row
     normalise(*service);
     const int ipsec_row = pmGetServiceIndexByService(session, key_ipsec_services, *service);
 

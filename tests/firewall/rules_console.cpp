@@ -39,9 +39,9 @@ int setAddress(const char* address) {
     if (tcpGetFpDev(interface) == 0) ipv6StartLinkLocal(interface);
     ConfigSession session(web);
     if (!session) return session.error();
-    session.set(key_ip_address, inet_addr(address));
-    session.set(key_subnet_mask, inet_addr("255.255.255.0"));
-    return session.commit();
+    const bool is_set = session.set(key_ip_address, inet_addr(address)) == 0 &&
+                        session.set(key_subnet_mask, inet_addr("255.255.255.0")) == 0;
+    return is_set ? session.commit() : session.error();
 }
 
 int dropPort(uint32_t port) {
