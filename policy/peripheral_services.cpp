@@ -62,9 +62,9 @@ bool renameTemplates(uint32_t offered, bool describes, int* result) {
         if (!readRow(session.handle(), key_service_templates, row, &services)) *result = -1;
         if (*result != 0 || services.word == pm_user_defined || !(services.word & offered)) continue;
         had_peripheral |= services.word == category_peripheral;
-        const char* name = pmGetTemplateName(key_service_templates, services.word);
-        if (!name) continue;
-        std::snprintf(services.name, sizeof services.name, "%s", name);
+        const std::string name = pmGetTemplateName(key_service_templates, services.word);
+        if (name.empty()) continue;
+        std::snprintf(services.name, sizeof services.name, "%s", name.c_str());
         if (describes) {
             services.word = pm_user_defined;
             services.filling = 0;

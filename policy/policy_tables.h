@@ -7,7 +7,9 @@
 
 #include "datastore/tm.h"
 #include "policy/records.h"
+#include "texts/language.h"
 
+#include <string>
 #include <vector>
 
 namespace vireo {
@@ -67,7 +69,8 @@ int pmUniqueNameTest(Key key, int own_row, const char* name, uint32_t word,
 int pmGetNumRulesByTemplate(uint32_t bit); // the rows of a predefined address template
 std::vector<uint32_t>
 pmGetNonEmptyPreDefinedTemplates(); // offered service templates that have a registered service
-int pmGetIdTemplateNameToDisplay(const PmIdPolicy& addresses, char* name); // 80 bytes: 0, or -1 for a free row
+// As people read it; "" for a free row.
+std::string pmGetIdTemplateNameToDisplay(const PmIdPolicy& addresses, int language = language_english);
 
 // ------------------------------------------------------------------------------------------------------- rules
 

@@ -371,7 +371,7 @@ TEST_F(Policy, PredefinedTemplatesBecomeRowsThatRulesCanName) {
     EXPECT_EQ(pmIsFull(0, key_policy_rules), 4);
 
     ConfigSession session(web);
-    EXPECT_EQ(pmDeleteTemplate(key_service_templates, "All Orvane Management Services", session.handle()), -1);
+    EXPECT_EQ(pmDeleteTemplate(key_service_templates, "All Print Server Management", session.handle()), -1);
     EXPECT_EQ(errno, pm_still_used);
     EXPECT_EQ(pmDeletePolicy(session.handle()), session.handle());
     EXPECT_EQ(session.commit(), 0);
@@ -391,7 +391,7 @@ TEST_F(Policy, APolicyOfEarlierFirmwareIsBroughtUpToDate) {
         writeRow(0, key_ipsec_services, 1, old);
         PmServicePolicy services = freeServiceTemplate();
         services.word = category_peripheral;
-        std::strcpy(services.name, "All Printer/MFP Services");
+        std::strcpy(services.name, "All Services of the Printer");
         pmAddServiceToTemplate(&services, 0);
         pmAddServiceToTemplate(&services, 1);
         ASSERT_TRUE(writeRow(0, key_service_templates, 0, services));

@@ -3,6 +3,7 @@
 #include "net/address_text.h"
 #include "platform/bytes.h"
 #include "policy/rows.h"
+#include "texts/texts.h"
 
 #include <algorithm>
 #include <bit>
@@ -62,36 +63,36 @@ std::vector<Pair> pairsOf(TmSession session, uint32_t bit) {
 
 struct Name {
     uint32_t bit;
-    const char* text;
+    TextNumber text;
 };
 constexpr Name address_names[] = {
-    {all_addresses, "All IP Addresses"},     {all_ipv4, "All IPv4 Addresses"},
-    {all_ipv6, "All IPv6 Addresses"},        {link_local_ipv6, "All link local IPv6"},
-    {other_ipv6, "All non link local IPv6"}, {all_multicasts, "All Broadcast/Multicast Addresses"},
+    {all_addresses, text_all_addresses}, {all_ipv4, text_all_ipv4_addresses},
+    {all_ipv6, text_all_ipv6_addresses}, {link_local_ipv6, text_link_local_ipv6},
+    {other_ipv6, text_other_ipv6},       {all_multicasts, text_all_multicasts},
 };
 constexpr Name service_names[] = {
-    {all_services, "All Services"},
-    {category_print, "All Orvane Print Services"},
-    {category_management, "All Orvane Management Services"},
-    {category_peripheral, "All Printer/MFP Services"},
-    {category_newer_print, "All Print Services"},
-    {category_newer_management, "All Management Services"},
-    {0x40, "All Digital Send Services"},
-    {0x80, "All Diagnostic Services"},
-    {0x100, "All Third-Party Services"},
-    {category_discovery, "All Discovery Services"},
+    {all_services, text_all_services},
+    {category_print, text_card_print_services},
+    {category_management, text_card_management_services},
+    {category_peripheral, text_printer_services},
+    {category_newer_print, text_print_services},
+    {category_newer_management, text_management_services},
+    {0x40, text_digital_send_services},
+    {0x80, text_diagnostic_services},
+    {0x100, text_third_party_services},
+    {category_discovery, text_discovery_services},
 };
 // With a printer that describes its services, these name what is left of the older templates.
 constexpr Name older_service_names[] = {
-    {category_print, "Earlier Orvane Print Services"},
-    {category_management, "Earlier Orvane Management Services"},
-    {category_peripheral, "Earlier Printer/MFP Services"},
+    {category_print, text_older_print_services},
+    {category_management, text_older_management_services},
+    {category_peripheral, text_older_printer_services},
 };
 
 template<size_t count>
-const char* find(const Name (&names)[count], uint32_t bit) {
+std::string find(const Name (&names)[count], uint32_t bit, int language) {
     const auto* found = std::find_if(names, names + count, [bit](const Name& name) { return name.bit == bit; });
-    return found == names + count ? nullptr : found->text;
+    return found == names + count ? "" : nlsGetString(found->text, language);
 }
 
 constexpr uint32_t version_with_descriptions = 0x400;
@@ -120,16 +121,16 @@ std::vector<PmIdPolicy> predefinedAddresses(TmSession session, uint32_t bit) {
     std::vector<PmIdPolicy> rows;
     for (const Pair& pair : pairsOf(session, bit)) {
         PmIdPolicy row{bit, "", pair.local, pair.remote};
-        std::strncpy(row.name, find(address_names, bit), sizeof row.name - 1);
+        pmGetTemplateName(key_address_templates, bit).copy(row.name, sizeof row.name - 1);
         rows.push_back(row);
     }
     return rows;
 }
 
-const char* pmGetTemplateName(Key key, uint32_t bit) {
-    if (key == key_address_templates) return find(address_names, bit);
-    const char* older = describesServices() ? find(older_service_names, bit) : nullptr;
-    return older ? older : find(service_names, bit);
+std::string pmGetTemplateName(Key key, uint32_t bit, int language) {
+    if (key == key_address_templates) return find(address_names, bit, language);
+    const std::string older = describesServices() ? find(older_service_names, bit, language) : "";
+    return older.empty() ? find(service_names, bit, language) : older;
 }
 
 uint32_t pmGetPreDefinedTemplates(Key key) {
@@ -164,10 +165,11 @@ int pmGetDefaultTemplate(void* record, uint32_t bit, int kind, int row) {
     switch (kind) {
     case service_template: {
         PmServicePolicy filled = freeServiceTemplate();
-        if (const char* name = pmGetTemplateName(key_service_templates, bit)) {
+        const std::string name = pmGetTemplateName(key_service_templates, bit);
+        if (!name.empty()) {
             filled.word = bit;
             filled.filling = bit == all_services ? pm_none : pm_predefined;
-            std::strncpy(filled.name, name, sizeof filled.name - 1);
+            name.copy(filled.name, sizeof filled.name - 1);
         } else if (bit != 0x200 && bit != 0x400) {
             return -1;
         }

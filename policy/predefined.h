@@ -5,7 +5,9 @@
 
 #include "datastore/tm.h"
 #include "policy/records.h"
+#include "texts/language.h"
 
+#include <string>
 #include <vector>
 
 namespace vireo {
@@ -38,8 +40,8 @@ bool describesServices(); // printer and device both speak a version in which th
 std::vector<PmIdPolicy> predefinedAddresses(TmSession session, uint32_t bit);
 uint32_t pmGetSubnetBcastAddr(TmSession session);
 
-// As people read it; null when there is none. `key` says which kind: key_address_templates or key_service_templates.
-const char* pmGetTemplateName(Key key, uint32_t bit);
+// "" when there is none. `key` says which kind: key_address_templates or key_service_templates. Rows have their English names.
+std::string pmGetTemplateName(Key key, uint32_t bit, int language = language_english);
 uint32_t pmGetPreDefinedTemplates(Key key); // the bits of those that front ends offer
 int pmGetNumPreDefinedTemplates(Key key);
 uint32_t pmGetNextPreDefinedTemplate(Key key, uint32_t bit); // 0 starts, and ends

@@ -31,13 +31,9 @@ int pmGetNumRulesByTemplate(uint32_t bit) {
     return int(predefinedAddresses(0, bit).size());
 }
 
-int pmGetIdTemplateNameToDisplay(const PmIdPolicy& addresses, char* name) {
-    if (!addresses.name[0]) return -1;
-    const char* text = addresses.name;
-    if (addresses.word != pm_user_defined)
-        if (const char* known = pmGetTemplateName(key_address_templates, addresses.word)) text = known;
-    std::snprintf(name, sizeof addresses.name, "%s", text);
-    return 0;
+std::string pmGetIdTemplateNameToDisplay(const PmIdPolicy& addresses, int language) {
+    const std::string predefined = pmGetTemplateName(key_address_templates, addresses.word, language);
+    return predefined.empty() ? addresses.name : predefined;
 }
 
 // --------------------------------------------------------------------------------------------------------- services
@@ -74,9 +70,9 @@ int pmAddServiceTemplate(TmSession session, int row, uint32_t category, Key key)
     if (key == key_high_service_templates) {
         std::snprintf(services.name, sizeof services.name, "%s %d", "HiLvl Service Template", row);
     } else {
-        const char* name = pmGetTemplateName(key, category);
-        if (!name) return -1;
-        std::snprintf(services.name, sizeof services.name, "%s", name);
+        const std::string name = pmGetTemplateName(key, category);
+        if (name.empty()) return -1;
+        name.copy(services.name, sizeof services.name - 1);
     }
     if (category != all_services) {
         const bool is_own = key == key_high_service_templates;
@@ -130,10 +126,8 @@ int rowOfName(TmSession session, Key key, const char* name, int except = -1) {
 
 bool isPredefinedName(Key key, const char* name) {
     if (key != key_address_templates && key != key_service_templates) return false;
-    for (uint32_t bit = 0; (bit = pmGetNextPreDefinedTemplate(key, bit)) != 0;) {
-        const char* predefined = pmGetTemplateName(key, bit);
-        if (predefined && sameName(predefined, name)) return true;
-    }
+    for (uint32_t bit = 0; (bit = pmGetNextPreDefinedTemplate(key, bit)) != 0;)
+        if (pmGetTemplateName(key, bit) == name) return true;
     return false;
 }
 
