@@ -119,6 +119,10 @@ int secUtilsCryptoInit() {
     return secUtils_generateAesKey(seed);
 }
 
+void secUtilsForgetKey() {
+    key_ready = false;
+}
+
 bool secUtilsKeyReady() {
     return key_ready;
 }

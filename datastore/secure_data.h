@@ -24,6 +24,7 @@ int secUtils_SHA256(const void* data, int length, uint8_t digest[32]);
 inline constexpr int seed_size = 64;
 int secUtils_initSeedKey(uint8_t seed[seed_size]);
 int secUtils_generateAesKey(const uint8_t seed[seed_size]);
+void secUtilsForgetKey(); // when its seed could not be stored
 int secUtils_getMagicVal(uint32_t index, uint8_t digest[32]);
 
 } // namespace vireo

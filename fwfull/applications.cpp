@@ -11,6 +11,7 @@
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
 #include "printsvc/raw_port.h"
+#include "security/secure_storage.h"
 #include "startup/image_facts.h"
 #include "startup/port_access.h"
 #include "startup/sequence.h"
@@ -20,6 +21,7 @@ namespace vireo {
 
 // Keys and registrations
 static constexpr Application ztInitializeAppTable[] = {
+    {"secure storage", createSecStorage},
     {"firewall", startPolicy}, // before anybody can be reached
     {"firewall's catalogue of services", registerBuiltInServices},
     {"host access list", vireoAclInit},
