@@ -3,8 +3,12 @@
 #include "board/card/card.h"
 #include "platform/image.h"
 #include "startup/shutdown.h"
+#include "texts/tables.h"
 
 int main(int count, char** arguments) {
-    return card::run({.name = "fwlite", .image = vireo::entry_points, .shut_down = vireo::switchOff}, count,
-                     arguments);
+    return card::run({.name = "fwlite",
+                      .image = vireo::entry_points,
+                      .shut_down = vireo::switchOff,
+                      .languages = vireo::language_partition},
+                     count, arguments);
 }
