@@ -104,6 +104,11 @@ void printRecord(BoundedText& out, const LogRecord& record) {
               record.text);
 }
 
+// Whatever lies there is shown, also what the sanitizer keeps others from touching.
+__attribute__((no_sanitize_address)) static uint8_t byteAt(uintptr_t address) {
+    return *reinterpret_cast<const uint8_t*>(address);
+}
+
 static void memoryLine(BoundedText& out, uintptr_t line, uintptr_t start, uintptr_t end) {
     out.print("%8x: ", word(line));
     char characters[bytes_in_line + 1] = "";
@@ -113,7 +118,7 @@ static void memoryLine(BoundedText& out, uintptr_t line, uintptr_t start, uintpt
             characters[at] = ' ';
             continue;
         }
-        const uint8_t byte = *reinterpret_cast<const uint8_t*>(line + at);
+        const uint8_t byte = byteAt(line + at);
         out.print("%2.2x ", byte);
         characters[at] = byte < 0x80 && std::isprint(byte) ? static_cast<char>(byte) : '.';
     }
