@@ -83,7 +83,7 @@ int tmAlarmSetTicks(Alarm* alarm, int ticks, int descriptor, uint32_t word1, uin
 }
 
 int tmAlarmSet(Alarm* alarm, int seconds, int descriptor, uint32_t word1, uint32_t word2) {
-    return tmAlarmSetTicks(alarm, seconds * sysClkRateGet(), descriptor, word1, word2);
+    return tmAlarmSetTicks(alarm, ticksIn(seconds), descriptor, word1, word2);
 }
 
 int tmAlarmCancel(Alarm* alarm) {

@@ -17,7 +17,7 @@ constexpr uint32_t report_no_create = 0x1A010001, report_no_remove = 0x1A010002,
 bool driver_installed = false;
 
 int unsupported(uint32_t code, const VxwDevice& device) {
-    reportFatal(code, device.name());
+    reportError(code, device.name()); // the caller hears of it, and may go on
     errno = error_unsupported;
     return -1;
 }

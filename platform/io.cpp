@@ -32,7 +32,7 @@ int fail(int error) {
 }
 
 OpenFile* find(int descriptor) {
-    if (descriptor >= most_descriptors) reportFatal(report_out_of_range, "descriptor out of range");
+    if (descriptor >= most_descriptors) reportError(report_out_of_range, "descriptor out of range");
     if (descriptor >= 0 && descriptor < static_cast<int>(pCtxMgr.size()) &&
         pCtxMgr[static_cast<size_t>(descriptor)].used)
         return &pCtxMgr[static_cast<size_t>(descriptor)];

@@ -4,7 +4,7 @@
 // construction how many lists it may join; lists neither allocate nor free elements, and joining, leaving and
 // asking take the same short time however long a list is.
 //
-// These take no lock (see platform/locked_list.h). Functions return the element, or null when they could not do
+// These take no lock (see platform/locked_containers.h). Functions return the element, or null when they could not do
 // it.
 
 #include <memory>

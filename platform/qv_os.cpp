@@ -39,8 +39,16 @@ int ngAnswer(bool done, int otherwise, std::initializer_list<Translation> transl
     return -1;
 }
 
+// `semTake` says by its result alone that the semaphore was deleted.
 bool taken(int result) {
+    if (result == error_semaphore_deleted) errno = result;
     return result == 0;
+}
+
+// Deleting no queue at all is no fault to the layer below, but one here.
+bool destroyQueue(MsgQ* queue) {
+    if (!queue) errno = error_no_such_process;
+    return queue && msgQDelete(queue) == 0;
 }
 
 } // namespace
@@ -65,7 +73,7 @@ QvResult qvOSMsgQCreate(MsgQ** queue, int message_size, int messages) {
     return answer(*queue, {{layer_no_memory, qv_no_memory}, {error_no_memory, qv_no_memory}});
 }
 QvResult qvOSMsgQDestroy(MsgQ* queue) {
-    return answer(queue && msgQDelete(queue) == 0, {{error_semaphore_invalid, qv_invalid_queue}});
+    return answer(destroyQueue(queue), {{error_no_such_process, qv_invalid_queue}});
 }
 QvResult qvOSMsgQSend(MsgQ* queue, const void* buffer, int length) {
     return answer(msgQSend(queue, buffer, length, wait_forever, message_normal) >= 0,
@@ -162,8 +170,7 @@ int qvNgOSMsgQCreate(MsgQ** queue, int message_size, int messages) {
                     {{layer_no_memory, error_no_memory}, {error_no_memory, error_no_memory}});
 }
 int qvNgOSMsgQDestroy(MsgQ* queue) {
-    if (!queue) errno = error_semaphore_invalid;
-    return ngAnswer(queue && msgQDelete(queue) == 0, 0, {{error_semaphore_invalid, error_bad_descriptor}});
+    return ngAnswer(destroyQueue(queue), 0, {{error_no_such_process, error_bad_descriptor}});
 }
 int qvNgOSMsgQSend(MsgQ* queue, const void* buffer, int length) {
     return ngAnswer(msgQSend(queue, buffer, length, wait_forever, message_normal) >= 0, 0,

@@ -14,7 +14,6 @@ namespace {
 
 constexpr uint32_t expiry_message = 0x1234;
 constexpr int pipe_messages = 10, pipe_message_size = 100, name_attempts = 4;
-constexpr int64_t microseconds_per_second = 1'000'000;
 
 // Makes the pipe and the alarm of a timer in `timer`. Returns false, and leaves nothing behind, when it cannot.
 bool openTimer(vireo_resource_t& timer, const char* name_format, unsigned* counter) {
@@ -43,8 +42,7 @@ void closeTimer(const vireo_resource_t& timer) {
 }
 
 void setTimer(vireo_resource_t& timer, int64_t seconds, int64_t microseconds) {
-    const int64_t rate = sysClkRateGet();
-    timer.intervalTicks = static_cast<int>(rate * seconds + rate * microseconds / microseconds_per_second);
+    timer.intervalTicks = ticksIn(seconds, microseconds);
     tmAlarmSetTicks(timer.alarm, timer.intervalTicks, timer.fd, timer.alarmMessage, 0);
 }
 

@@ -8,12 +8,6 @@ namespace vireo {
 namespace {
 
 constexpr int highest_descriptor = 499;
-constexpr int64_t microseconds_per_second = 1'000'000;
-
-int toTicks(int64_t seconds, int64_t microseconds) {
-    const int64_t rate = sysClkRateGet();
-    return static_cast<int>(seconds * rate + microseconds / (microseconds_per_second / rate));
-}
 
 // The records that the POSIX-style calls find by descriptor.
 vireo_resource_t* vireo_ng_resource_bank[100];
@@ -34,7 +28,10 @@ int vireoResourceValidate(const vireo_resource_t* record, uint32_t kind) {
 
 int vireoResourceFree(vireo_resource_t* record) {
     if (vireoResourceValidate(record, any_resource) != 0) return 1;
-    if (record->owner) qvHandleClearResourceMode(record->owner, record, qv_read | qv_write);
+    if (record->owner) {
+        qvHandleClearResourceMode(record->owner, record, qv_read | qv_write);
+        std::erase(record->owner->records, record);
+    }
     record->headMagic = record->tailMagic =
         0; // a second free of the same record is refused as long as it can be
     delete record;
@@ -42,7 +39,7 @@ int vireoResourceFree(vireo_resource_t* record) {
 }
 
 int vireoConvertTimeoutToTicks(const qvTimeout_t* time_out) {
-    return time_out ? toTicks(time_out->seconds, time_out->microseconds) : wait_forever;
+    return time_out ? ticksIn(time_out->seconds, time_out->microseconds) : wait_forever;
 }
 
 QvResult qvHandleCreate(qvHandle* handle) {
@@ -52,6 +49,9 @@ QvResult qvHandleCreate(qvHandle* handle) {
 }
 
 QvResult qvHandleDestroy(qvHandle* handle) {
+    if (!*handle) return qv_ok;
+    for (vireo_resource_t* record : (*handle)->records)
+        record->owner = nullptr;
     delete *handle;
     *handle = nullptr;
     return qv_ok;
@@ -59,7 +59,11 @@ QvResult qvHandleDestroy(qvHandle* handle) {
 
 QvResult qvHandleAddResourceMode(qvHandle handle, vireo_resource_t* record, int mode) {
     if (vireoResourceValidate(record, any_resource) != 0) return qv_bad_resource;
-    record->owner = handle;
+    if (record->owner != handle) {
+        if (record->owner) std::erase(record->owner->records, record);
+        handle->records.push_back(record);
+        record->owner = handle;
+    }
     if (mode & qv_read) FD_SET(record->fd, &handle->readSet);
     if (mode & qv_write) FD_SET(record->fd, &handle->writeSet);
     return qv_ok;
@@ -122,14 +126,11 @@ int vireoNgResourceValidate(int descriptor, uint32_t kind) {
 
 int vireoNgResourceFree(int descriptor) {
     if (vireoNgResourceValidate(descriptor, any_resource) != 0) return 1;
-    vireo_resource_t** slot = findSlot(descriptor);
-    delete *slot;
-    *slot = nullptr;
-    return 0;
+    return vireoResourceFree(std::exchange(*findSlot(descriptor), nullptr));
 }
 
 int vireoNgConvertTimeoutToTicks(const timeval* time_out) {
-    return time_out ? toTicks(time_out->tv_sec, time_out->tv_usec) : 0;
+    return time_out ? ticksIn(time_out->tv_sec, time_out->tv_usec) : 0;
 }
 
 } // namespace vireo

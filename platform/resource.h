@@ -13,6 +13,8 @@
 #include "platform/io.h"
 #include "platform/task.h"
 
+#include <vector>
+
 namespace vireo {
 
 using QvResult = uint32_t;
@@ -62,9 +64,9 @@ struct vireo_handle_t {
     static constexpr uint32_t head = 0x12345678, tail = 0x87654321;
     uint32_t headMagic = head;
     TaskId ownerTask = 0;
-    uint32_t count = 0;
-    fd_set readSet, writeSet;     // what is asked
-    fd_set readyRead, readyWrite; // what the last `qvBlock` found
+    std::vector<vireo_resource_t*> records; // whose owner it is
+    fd_set readSet, writeSet;               // what is asked
+    fd_set readyRead, readyWrite;           // what the last `qvBlock` found
     uint32_t tailMagic = tail;
 };
 using qvHandle = vireo_handle_t*;

@@ -10,7 +10,6 @@ namespace vireo {
 namespace {
 
 constexpr int words = select_size / 32;
-constexpr int longest_wait = 0x70000000;
 
 // The select that a task is in. It outlives the task: a wake-up that comes too late finds another round here.
 struct Selection {
@@ -36,9 +35,7 @@ int fail(int error) {
 
 int toTicks(const timeval& time) {
     constexpr int64_t microseconds_per_tick = 1'000'000 / kernel::ticks_per_second;
-    const int64_t whole = std::min<int64_t>(time.tv_sec, longest_wait / kernel::ticks_per_second);
-    return static_cast<int>(whole * kernel::ticks_per_second +
-                            (time.tv_usec + microseconds_per_tick - 1) / microseconds_per_tick);
+    return ticksIn(time.tv_sec, time.tv_usec + microseconds_per_tick - 1); // rounded up
 }
 
 // Tells the devices of a set that somebody waits for them, or does no longer. Stops at the first that refuses.

@@ -26,7 +26,7 @@ void ezt_show_strace(const char* text) {
     if (thread == 0)
         printConsole("syntax : tt <process id> or tt -<thread id>\n");
     else if (!showTrace(static_cast<int>(thread)))
-        printConsole("Bad thread ID \n");
+        printConsole(*text == '-' ? "Bad thread ID \n" : "Bad process ID \n");
 }
 
 void showAllStackTraces() {

@@ -205,8 +205,7 @@ int taskDelay(int ticks) {
 }
 
 int sleep(unsigned seconds) {
-    constexpr unsigned longest = 0x70000000 / kernel::ticks_per_second;
-    return taskDelay(static_cast<int>(std::min(seconds, longest)) * sysClkRateGet());
+    return taskDelay(ticksIn(seconds));
 }
 
 static int noSuchTask() {
@@ -273,6 +272,13 @@ bool intContext() {
 }
 int sysClkRateGet() {
     return kernel::ticks_per_second;
+}
+int ticksIn(int64_t seconds, int64_t microseconds) {
+    constexpr int64_t longest = longest_wait, rate = kernel::ticks_per_second,
+                      microseconds_per_second = 1'000'000;
+    const int64_t ticks =
+        std::clamp(seconds, -longest, longest) * rate + microseconds * rate / microseconds_per_second;
+    return static_cast<int>(std::clamp(ticks, -longest, longest));
 }
 uint32_t tickGet() {
     return static_cast<uint32_t>(kernel::uptime());

@@ -134,7 +134,9 @@ int intUnlock(int state);
 int intConnect(int vector, void (*routine)(intptr_t), intptr_t argument);
 int intDisconnect(int vector);
 bool intContext();
-int sysClkRateGet(); // ticks a second
+int sysClkRateGet();                                    // ticks a second
+inline constexpr int longest_wait = 0x70000000;         // ticks: about 217 days
+int ticksIn(int64_t seconds, int64_t microseconds = 0); // at most `longest_wait`
 uint32_t tickGet();
 uint64_t tick64Get();
 
