@@ -58,7 +58,12 @@ void Dm::createResetKeys() {
     const auto next_start_or_not = [](Key, const void* value) {
         return acceptOnly({0, dm_reset_at_next_start}, value);
     };
-    const auto yes_or_no = [](Key, const void* value) { return acceptOnly({0, 1}, value); };
+    const auto yes_or_no = [](Key key, const void* value) {
+        const int result = acceptOnly({0, 1}, value);
+        printf("dmValidateColdResetWipeKeyFunc: Value 0x%x is %s\n", valueWord(key, value),
+               result == 0 ? "Okay" : "Not Okay");
+        return result;
+    };
     const auto state = [](Key, const void* value) {
         return acceptOnly({dm_reset_idle, dm_reset_armed, dm_reset_done}, value);
     };

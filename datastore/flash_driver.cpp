@@ -104,11 +104,6 @@ int sfsRemove(DeviceHeader*, const char* name) {
     return files ? files->remove(name) : fail(error_no_entry);
 }
 
-int makeDirectory(const char* path) {
-    FlashFile* directory = files->open(path, open_create, flash_directory);
-    return directory ? files->close(directory) : -1;
-}
-
 int copyName(const char* name, intptr_t argument) {
     std::strcpy(reinterpret_cast<char*>(argument), name);
     return 0;
@@ -149,7 +144,7 @@ int fileRequest(FlashFile& file, int command, intptr_t argument) {
     case fio_free_bytes:
         return files->freeBytes(file);
     case fio_make_directory:
-        return makeDirectory(text);
+        return files->makeDirectory(text);
     case fio_remove_directory:
         return files->remove(text);
     case fio_set_attribute:

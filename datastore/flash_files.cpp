@@ -16,6 +16,7 @@ constexpr std::string_view separators = "/\\";
 constexpr int first_file_inode = 3, last_file_inode = 24; // the others stand for the root and the fixed images
 constexpr int attribute_read_only = 1;
 constexpr int access_bits_of_read_only = 0x6D;
+constexpr uint32_t report_no_root = 0x17010235, report_too_large = 0x1701069B, report_many_files = 0x1702005A;
 
 template<class Result>
 Result fail(int error, Result result) {
@@ -26,8 +27,13 @@ int fail(int error) {
     return fail(error, -1);
 }
 
+bool hasDevice(std::string_view path) { // and not just a name that begins like it
+    return path.starts_with(device_name) &&
+           (path.size() == device_name.size() || separators.find(path[device_name.size()]) != separators.npos);
+}
+
 std::string_view withoutDevice(std::string_view path) {
-    if (path.substr(0, device_name.size()) == device_name) path.remove_prefix(device_name.size());
+    if (hasDevice(path)) path.remove_prefix(device_name.size());
     return path;
 }
 
@@ -43,6 +49,7 @@ bool isReadOnly(const FlashRecord* record) {
 // -------------------------------------------------------------------------------------------------------- mounting
 
 bool FlashFiles::format() {
+    if (!open_.empty()) return fail(error_busy, false);
     for (Children& children : children_)
         children.clear();
     return log_.format() && log_.put(root, {.type = flash_directory, .name = "/"}, {});
@@ -56,6 +63,7 @@ void FlashFiles::mount(bool format_first) {
     log_.load();
     const FlashRecord* top = log_.find(root);
     if (!top || top->name != "/" || !isDirectory(top)) {
+        report_(report_no_root, "the root directory is lost, and the stored files with it");
         format();
         return;
     }
@@ -125,7 +133,10 @@ bool FlashFiles::storeChildren(int directory, Children children) {
 
 int FlashFiles::create(const Location& location, bool directory) {
     const int inode = freeInode();
-    if (inode < 0) return fail(error_too_many_files);
+    if (inode < 0) {
+        report_(report_many_files, "there are as many files as the flash can name");
+        return fail(error_too_many_files);
+    }
     if (location.name.size() > flash_longest_name) return fail(error_name_too_long);
     if (isReadOnly(log_.find(location.parent))) return fail(error_access);
 
@@ -194,7 +205,10 @@ int FlashFiles::write(FlashFile& file, const void* buffer, int count) {
     if (file.mode == open_read_only) return fail(error_access);
     if (count <= 0) return 0;
     FlashRecord record = *log_.find(file.inode);
-    if (count > log_.largestRecord() - file.position) return fail(error_bad_descriptor);
+    if (count > log_.largestRecord() - file.position) {
+        report_(report_too_large, ("\"" + record.name + "\" would not fit in a flash sector").c_str());
+        return fail(error_no_space);
+    }
     std::vector<uint8_t> data(static_cast<size_t>(std::max(record.size, file.position + count)));
     if (!log_.read(file.inode, 0, data.data(), record.size)) return -1;
     std::memcpy(&data[static_cast<size_t>(file.position)], buffer, static_cast<size_t>(count));
@@ -239,16 +253,21 @@ int FlashFiles::removeInode(int parent, int inode) {
 int FlashFiles::remove(std::string_view path) {
     path = withoutDevice(path);
     if (path == "/" || path == "\\") return fail(error_flash_root);
-    if (path == "/*" || path == "\\*") return open_.empty() ? (format() ? 0 : -1) : fail(error_busy);
+    if (path == "/*" || path == "\\*") return format() ? 0 : -1;
     const Location location = locate(path);
     if (location.inode < 0) return fail(error_no_entry);
     if (location.inode == root) return fail(error_flash_root);
     return removeInode(location.parent, location.inode);
 }
 
+int FlashFiles::makeDirectory(std::string_view path) {
+    FlashFile* directory = open(withoutDevice(path), open_create, flash_directory);
+    return directory ? close(directory) : -1;
+}
+
 int FlashFiles::rename(FlashFile& file, std::string_view path) {
     FlashRecord record = *log_.find(file.inode);
-    if (path.substr(0, device_name.size()) != device_name) return fail(error_invalid);
+    if (!hasDevice(path)) return fail(error_invalid);
     const Location target = locate(withoutDevice(path));
     if (target.name.size() > flash_longest_name) return fail(error_name_too_long);
     if (target.parent < 0 || target.name == record.name || file.inode == root) return fail(error_invalid);

@@ -30,21 +30,24 @@ struct FlashFile {
 
 class FlashFiles {
 public:
-    FlashFiles(FlashMemory& flash, FlashLog::Report report) : log_(flash, std::move(report)) {}
+    FlashFiles(FlashMemory& flash, const FlashLog::Report& report) : report_(report), log_(flash, report) {}
 
     void mount(bool format_first); // formats a blank flash by itself
-    bool format();
+    bool format();                 // not while a file is open
 
     FlashFile* open(std::string_view path, int flags, int mode);
     int close(FlashFile* file);
     int read(FlashFile& file, void* buffer, int count);
     int write(FlashFile& file, const void* buffer, int count);
+
+    // The device's name may stand in front of these paths; to rename, it must.
     int remove(std::string_view path); // "/*" formats everything
+    int makeDirectory(std::string_view path);
+    int rename(FlashFile& file, std::string_view path);
 
     int seek(FlashFile& file, int position);
     int truncate(FlashFile& file, int size);
-    int rename(FlashFile& file, std::string_view path); // with the device's name in front
-    int setAttribute(FlashFile& file, int attribute);   // 1: read-only
+    int setAttribute(FlashFile& file, int attribute); // 1: read-only
     const char* nextChild(FlashFile& directory);
     int status(const FlashFile& file, SfsStat* status) const;
     int size(const FlashFile& file) const { return log_.find(file.inode)->size; }
@@ -70,6 +73,7 @@ private:
     int removeInode(int parent, int inode);
     void mend();
 
+    const FlashLog::Report report_;
     FlashLog log_;
     Children children_[flash_inodes];
     std::vector<FlashFile*> open_;

@@ -107,6 +107,22 @@ TEST_F(FlashFilesTest, WritesInTheMiddleKeepTheRest) {
     EXPECT_EQ(load("/dm"), "0123ab6");
 }
 
+TEST_F(FlashFilesTest, PathsMayBeginWithTheDevice) {
+    ASSERT_TRUE(store("/dm", "settings"));
+    ASSERT_TRUE(store("/sfsdm", "other"));
+    EXPECT_EQ(files->remove("/sfsdm"), 0);
+    EXPECT_EQ(load("/dm"), "settings") << "a name that only begins like the device";
+    EXPECT_EQ(files->makeDirectory("/sfs/certificates"), 0);
+    ASSERT_TRUE(store("/certificates/ca", "x"));
+    FlashFile* file = files->open("/dm", open_read_only, 0);
+    EXPECT_EQ(files->rename(*file, "/old"), -1);
+    EXPECT_EQ(files->rename(*file, "/sfs/old"), 0);
+    files->close(file);
+    EXPECT_EQ(load("/old"), "settings");
+    EXPECT_EQ(files->remove("/sfs/old"), 0);
+    EXPECT_EQ(load("/old"), "none");
+}
+
 TEST_F(FlashFilesTest, RefusalsNameTheirReason) {
     ASSERT_TRUE(store("/dm", "x"));
     const std::string longest(60, 'n');
@@ -127,6 +143,8 @@ TEST_F(FlashFilesTest, RefusalsNameTheirReason) {
     EXPECT_EQ(files->remove("/dm"), -1);
     EXPECT_EQ(errno, error_busy);
     EXPECT_EQ(files->write(*writer, std::string(20000, 'x').data(), 20000), -1);
+    EXPECT_EQ(errno, error_no_space);
+    EXPECT_FALSE(files->format()) << "the open file would be gone under its writer";
     files->close(writer);
     EXPECT_EQ(files->remove("/"), -1);
     EXPECT_EQ(errno, error_flash_root);
