@@ -14,8 +14,13 @@ namespace vireo {
 
 namespace {
 
-constexpr LogCode report_no_notifications = 0x2F010086, report_no_filter = 0x2F01008A;
-constexpr int seconds_for_applications = 25, seconds_for_services = 5;
+struct Phase {
+    Key request, answer;
+    int seconds;
+    LogCode no_notifications, no_filter;
+};
+constexpr Phase applications{key_shutdown_applications, key_applications_stopped, 25, 0x2F010086, 0x2F01008A};
+constexpr Phase services{key_shutdown_services, key_services_stopped, 5, 0x2F0100F0, 0x2F0100F4};
 
 // A printer that sleeps would lose what is still on its way to it.
 void wakeUpPrinter() {
@@ -35,13 +40,14 @@ void wakeUpPrinter() {
     }
 }
 
-// Tells everybody who follows `request`, and waits for as many answers.
-int stopPhase(Key request, Key answer, int seconds) {
+// Tells everybody who follows the request, and waits for as many answers.
+int stop(const Phase& phase) {
     const int answers = open(nm_device, open_read_only);
-    if (answers < 0) logFatal(report_no_notifications, "the system cannot be ended in order");
-    if (nmAddFilter(answers, answer) < 0) logFatal(report_no_filter, "the system cannot be ended in order");
-    const uint64_t end = tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
-    int owed = dmSetUint32(request, 1);
+    if (answers < 0) logFatal(phase.no_notifications, "the system cannot be ended in order");
+    if (nmAddFilter(answers, phase.answer) < 0)
+        logFatal(phase.no_filter, "the system cannot be ended in order");
+    const uint64_t end = tick64Get() + static_cast<uint64_t>(ticksIn(phase.seconds));
+    int owed = dmSetUint32(phase.request, 1);
     while (owed > 0 && tick64Get() < end) {
         fd_set ready;
         FD_SET(answers, &ready);
@@ -67,11 +73,12 @@ void shutdownInit() {
 
 int shutdownApps() {
     if (this_product.wakes_printer_to_end) wakeUpPrinter();
-    return stopPhase(key_shutdown_applications, key_applications_stopped, seconds_for_applications);
+    return stop(applications);
 }
 
 int shutdownServices(int mode) {
-    if (stopPhase(key_shutdown_services, key_services_stopped, seconds_for_services) != 0) return -1;
+    if (stop(services) != 0) return -1;
+    printf("sysBspShutdown() not present! shutdown needs it! shutdown\n");
     dmFileOpsShutdown();
     bpShutdown(mode);
 }
