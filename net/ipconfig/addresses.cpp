@@ -40,7 +40,7 @@ std::string_view takeWhile(std::string_view& text, bool (*belongs)(char)) {
 
 } // namespace
 
-// ------------------------------------------------------------------------------------------------------ addresses
+// --------------------------------------------------------------------------------------------------- addresses
 
 uint32_t tcpMgrIpNetmask(uint32_t address) {
     const uint32_t first = hostOrder(address) >> 24;
@@ -99,7 +99,7 @@ std::string dottedForm(uint32_t address) {
     return text;
 }
 
-// ---------------------------------------------------------------------------------------------------------- names
+// ------------------------------------------------------------------------------------------------------- names
 
 bool tcpMgrValidateHostName(std::string_view name) {
     name = name.substr(0, checked_host_characters);
@@ -127,7 +127,7 @@ bool tcpMgrValidatePassword(std::string_view text) {
            });
 }
 
-// ----------------------------------------------------------------------------------------------------------- URLs
+// -------------------------------------------------------------------------------------------------------- URLs
 
 UrlParts tcpMgrUrlParse(std::string_view url) {
     const auto in_name = [](char c) { return isLetterOrDigit(c) || c == '-' || c == '.' || c == '_'; };

@@ -1,7 +1,7 @@
 #pragma once
 
-// What this device can do and how it is connected, for pages, menus and services that show or do things accordingly. A key that
-// cannot be read means no.
+// What this device can do and how it is connected, for pages, menus and services that show or do things
+// accordingly. A key that cannot be read means no.
 
 namespace vireo {
 

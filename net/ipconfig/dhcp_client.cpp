@@ -58,7 +58,7 @@ uint32_t leaseTimeOf(const DhcpMessage& message) {
 
 } // namespace
 
-// ---------------------------------------------------------------------------------------------------------- sending
+// ----------------------------------------------------------------------------------------------------- sending
 
 DhcpMessage DhcpClient::header(bool new_transaction) {
     if (new_transaction) transaction_ = host_.random();
@@ -117,7 +117,7 @@ void DhcpClient::retransmitLater() {
     wake_at_ = host_.now() + wait_ - static_cast<int>(host_.random() & 1);
 }
 
-// --------------------------------------------------------------------------------------------------------- discovering
+// ------------------------------------------------------------------------------------------------- discovering
 
 void DhcpClient::start() {
     lease_.reset();
@@ -165,7 +165,7 @@ void DhcpClient::endOfSelection() {
     retransmitLater();
 }
 
-// ---------------------------------------------------------------------------------------------------------- requesting
+// -------------------------------------------------------------------------------------------------- requesting
 
 void DhcpClient::requestTimedOut() {
     if (++count_ >= attempts) return begin();
@@ -228,7 +228,7 @@ bool DhcpClient::adopt(const DhcpMessage& answer, int64_t start) {
     return host_.takeLease(*lease_);
 }
 
-// --------------------------------------------------------------------------------------------------------------- bound
+// ------------------------------------------------------------------------------------------------------- bound
 
 void DhcpClient::enterBound() {
     state_ = State::bound;
@@ -291,7 +291,7 @@ void DhcpClient::onForceRenew(const DhcpMessage& message) {
     startRenewal(State::renewing, lease_->endless ? now + longest_wait : lease_->endAt());
 }
 
-// ------------------------------------------------------------------------------------------------------- verification
+// ------------------------------------------------------------------------------------------------ verification
 
 void DhcpClient::verify() {
     if (!bound() || lease_->bootp) return;
@@ -340,7 +340,7 @@ void DhcpClient::release(bool tell) {
     wake_at_ = never;
 }
 
-// --------------------------------------------------------------------------------------------------- messages and time
+// ------------------------------------------------------------------------------------------- messages and time
 
 void DhcpClient::onMessage(std::span<const uint8_t> bytes) {
     const auto message = DhcpMessage::parse(bytes);

@@ -1,7 +1,7 @@
 #pragma once
 
-// The DHCP client of RFC 2131 as a state machine. It knows neither tasks nor devices: it is told of messages and of time,
-// says when it wants to be woken, and asks its host for everything else. One lease, one machine.
+// The DHCP client of RFC 2131 as a state machine. It knows neither tasks nor devices: it is told of messages
+// and of time, says when it wants to be woken, and asks its host for everything else. One lease, one machine.
 
 #include "net/ipconfig/dhcp_message.h"
 

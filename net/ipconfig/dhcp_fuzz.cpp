@@ -1,5 +1,6 @@
-// Whatever servers send, to a client that goes through its whole life. The input is a series of datagrams, each behind two bytes: its
-// length, and how long to wait after it. Those that look like an answer get the right numbers, so that they are taken.
+// Whatever servers send, to a client that goes through its whole life. The input is a series of datagrams, each
+// behind two bytes: its length, and how long to wait after it. Those that look like an answer get the right
+// numbers, so that they are taken.
 
 #include "net/ipconfig/datagram.h"
 #include "net/ipconfig/dhcp_client.h"

@@ -53,15 +53,15 @@ public:
     std::map<uint8_t, std::vector<uint8_t>>
         options; // the last of each code, but for interlock and search list: there they add up
 
-    // Null for what is no reply. Options that run past the end are left out; `bad_option` then names the first. Old BOOTP servers
-    // fill the place of the options with something else, and have no cookie in front of it.
+    // Null for what is no reply. Options that run past the end are left out; `bad_option` then names the first.
+    // Old BOOTP servers fill the place of the options with something else, and have no cookie in front of it.
     static std::optional<DhcpMessage> parse(std::span<const uint8_t> bytes, bool needs_cookie = true);
     int bad_option = -1, bad_option_length = 0;
 
     int type() const; // 0 for a BOOTP reply
     bool has(uint8_t option) const { return options.count(option); }
-    void
-    openVendorOptions(); // takes in this device's own options out of option 43, where others mean something else
+    // Takes in this device's own options out of option 43, where others mean something else.
+    void openVendorOptions();
     uint32_t address(uint8_t option, size_t index = 0) const; // 0 when there is none
     uint32_t number(uint8_t option, uint32_t otherwise = 0) const;
     std::string text(uint8_t option) const;

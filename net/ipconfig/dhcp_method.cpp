@@ -1,4 +1,5 @@
-// DHCP as one of the methods that look for an address: the task "dhcpc" runs the client over the port's capture devices.
+// DHCP as one of the methods that look for an address: the task "dhcpc" runs the client over the port's capture
+// devices.
 
 #include "net/ipconfig/dhcp_method.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// DHCP, BOOTP and RARP as methods of the IPv4 manager (net/ipconfig/ip_stack.h). Start-up binds them; a product without them
-// leaves that out.
+// DHCP, BOOTP and RARP as methods of the IPv4 manager (net/ipconfig/ip_stack.h). Start-up binds them; a product
+// without them leaves that out.
 
 namespace vireo {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-// An address when no server gives one: a link-local one that nobody uses (AutoIP), or the static default address. Which of
-// them suits this network is heard from the traffic of other stations after the start.
+// An address when no server gives one: a link-local one that nobody uses (AutoIP), or the static default
+// address. Which of them suits this network is heard from the traffic of other stations after the start.
 
 #include <cstdint>
 

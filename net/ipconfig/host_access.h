@@ -1,6 +1,7 @@
 #pragma once
 
-// The host access list: up to ten hosts or networks that may print and configure. With an empty list everybody may.
+// The host access list: up to ten hosts or networks that may print and configure. With an empty list everybody
+// may.
 
 #include "datastore/tm.h"
 #include "net/socket_address.h"
@@ -26,8 +27,8 @@ int loam_tcpClientInetAddress(vireo_resource_t* socket,
                               char text[46]); // the peer's address of either family; 0 or -1
 uint32_t ipv4Of(const sockaddr* address);     // also out of ::ffff:a.b.c.d; else 0
 
-// The line interface's way to change the list: {0, 0} clears it, {0, mask} changes the last entry's mask, everything else is
-// added. 0, or the refusal's code.
+// The line interface's way to change the list: {0, 0} clears it, {0, mask} changes the last entry's mask,
+// everything else is added. 0, or the refusal's code.
 int qvUtilProcessAccessList(TmSession session, Key key, const AccessEntry* entry, int length, int index);
 
 } // namespace vireo

@@ -1,7 +1,7 @@
 #pragma once
 
-// What the IPv4 configuration asks of the network stack. The stack's side binds itself here when it starts; tests bind
-// a small one of their own.
+// What the IPv4 configuration asks of the network stack. The stack's side binds itself here when it starts;
+// tests bind a small one of their own.
 
 #include <cstdint>
 

@@ -10,7 +10,7 @@
 
 namespace vireo {
 
-// ---------------------------------------------------------------------------------------- the address and its source
+// ---------------------------------------------------------------------------------- the address and its source
 
 inline constexpr Key key_ip_address = 0xA0011001;
 inline constexpr Key key_subnet_mask = 0xA0011002;
@@ -45,13 +45,13 @@ inline constexpr Key key_default_ip_dhcp = 0x88012019;    // go on asking DHCP w
 inline constexpr Key key_default_ip_sensing = 0x8801201B; // choose the fall-back by the traffic that is heard
 inline constexpr Key key_last_link_local = 0xA001201A;
 
-// -------------------------------------------------------------------------------------------------------- state
+// ------------------------------------------------------------------------------------------------------- state
 
 inline constexpr Key loamKeyTcpConfigTCPIPState = 0x08011024; // 1 while services may use IPv4
 inline constexpr Key key_ipv4_protocol = 0x0809000B;          // switches the stack's IPv4 on and off
 
-// Services that want to be told of a stop and start of IPv4 write (id | 1) to the first, and an id to the second when they
-// have stopped or started. Ids are multiples of 0x100.
+// Services that want to be told of a stop and start of IPv4 write (id | 1) to the first, and an id to the
+// second when they have stopped or started. Ids are multiples of 0x100.
 inline constexpr Key key_app_registration = 0x48011042;
 inline constexpr Key key_app_acknowledgement = 0x48011041;
 
@@ -61,7 +61,7 @@ inline constexpr Key key_cold_reset = 0x0801101F;          // staged in a sessio
 inline constexpr Key key_address_staged = 0x0801400E;
 inline constexpr Key key_reconfiguration_pending = 0x08014010;
 
-// ---------------------------------------------------------------------------------------------- names and servers
+// ------------------------------------------------------------------------------------------- names and servers
 
 inline constexpr Key key_host_name = 0x98011007;
 inline constexpr Key key_domain_name = 0x98011008;
@@ -77,7 +77,7 @@ inline constexpr Key key_admin_password = 0x98011020;
 inline constexpr Key key_syslog_server = 0xA0011005;
 inline constexpr Key key_primary_wins = 0xA0011016, key_secondary_wins = 0xA0011017;
 
-// ------------------------------------------------------------------------------------------------------- DHCP
+// -------------------------------------------------------------------------------------------------------- DHCP
 
 enum DhcpState : uint32_t { dhcp_running = 0, dhcp_configured = 1, dhcp_stopped = 2 };
 inline constexpr Key key_dhcp_state = 0x484D0025;
@@ -97,7 +97,7 @@ inline constexpr Key key_stateless_dhcp = 0x88012029;
 inline constexpr Key key_ddns_update = 0x88012040;
 inline constexpr Key key_bad_option_code = 0x8801102E, key_bad_option_length = 0x8801102F;
 
-// ------------------------------------------------------------------------------------------------- the stack
+// --------------------------------------------------------------------------------------------------- the stack
 
 inline constexpr Key key_tcp_mss = 0x8801100D;
 inline constexpr Key key_multiple_tcp_connections = 0x88011036;
@@ -118,7 +118,7 @@ inline constexpr Key key_print_busy = 0x08012014;
 inline constexpr Key key_precedence_table = 0x88011046; // five masks of sources, the highest precedence first
 inline constexpr Key key_parameter_version = 0x88011027;
 
-// --------------------------------------------------------------------- the port and the printer, owned elsewhere
+// ------------------------------------------------------------------- the port and the printer, owned elsewhere
 
 inline constexpr Key key_partition_type = 0x0809000F;
 inline constexpr uint32_t reduced_image = 2; // it has no methods that ask servers
@@ -128,7 +128,7 @@ inline constexpr Key key_mac_state = 0x084B0006;          // mac_up: the link is
 inline constexpr uint32_t mac_up = 3, mac_down = 1;
 inline constexpr Key key_mac_toggled = 0x084B0007;
 
-// ------------------------------------------------------------- codes in the IPv4 status list (datastore/status_list.h)
+// ----------------------------------------------------- codes in the IPv4 status list (datastore/status_list.h)
 
 enum IpStatus : uint32_t {
     status_duplicate_address = 0x40,

@@ -1,7 +1,8 @@
 #pragma once
 
-// Settings that the line interface changes by one word although they are more than one value: the switches of the protocol stacks,
-// and the list of extra ports for raw printing. All of them stage their values in the caller's session.
+// Settings that the line interface changes by one word although they are more than one value: the switches of
+// the protocol stacks, and the list of extra ports for raw printing. All of them stage their values in the
+// caller's session.
 
 #include "datastore/tm.h"
 

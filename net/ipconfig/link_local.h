@@ -1,7 +1,7 @@
 #pragma once
 
-// Which link-local addresses a device tries. They follow from its hardware address, so that it tries the same ones
-// each time and two devices seldom meet.
+// Which link-local addresses a device tries. They follow from its hardware address, so that it tries the same
+// ones each time and two devices seldom meet.
 
 #include "platform/bytes.h"
 

@@ -123,7 +123,7 @@ private:
     bool owes_answer_ = false;
 } manager;
 
-// ---------------------------------------------------------------------------------------------------- the methods
+// ------------------------------------------------------------------------------------------------- the methods
 
 void TcpManager::startDhcp() {
     stopDhcp();
@@ -138,8 +138,8 @@ void TcpManager::stopDhcp() {
     dhcp_runs_ = false;
 }
 
-// In a task of its own, since a printer may take long to answer. What is sent from then on has the class in it; a server that has
-// given a lease already hears of it at once.
+// In a task of its own, since a printer may take long to answer. What is sent from then on has the class in it;
+// a server that has given a lease already hears of it at once.
 void TcpManager::askPrinterForUserClass() {
     if (asks_printer_ || !address_methods.makeDhcpUserClass) return;
     asks_printer_ = true;
@@ -272,7 +272,7 @@ void TcpManager::stopMethods(TmSession session) {
     }
 }
 
-// ------------------------------------------------------------------------------------------------------------ events
+// ------------------------------------------------------------------------------------------------------ events
 
 void TcpManager::listenToLink(bool listen) {
     if (hears_link_ == listen) return;
@@ -397,7 +397,7 @@ void TcpManager::onTimers() {
     }
 }
 
-// ------------------------------------------------------------------------------- commands of the system manager
+// ------------------------------------------------------------------------------ commands of the system manager
 
 void TcpManager::answer() {
     owes_answer_ = false;
@@ -512,7 +512,7 @@ void TcpManager::show() const {
     applications_.show();
 }
 
-// ------------------------------------------------------------------------------------------------------- the task
+// ---------------------------------------------------------------------------------------------------- the task
 
 void TcpManager::run() {
     statusClearRange(key_ipv4_status, status_duplicate_address, status_last_ip);
@@ -566,7 +566,7 @@ void tcpMgrTask(intptr_t) {
 
 } // namespace
 
-// --------------------------------------------------------------------------------------------------------- interface
+// --------------------------------------------------------------------------------------------------- interface
 
 void tcpMgrShow() {
     char method[16] = "";

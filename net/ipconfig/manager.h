@@ -1,10 +1,11 @@
 #pragma once
 
-// The IPv4 configuration manager owns the address of the print server. It decides which methods look for one, and when the
-// next one takes over; turns their results into configuration sessions; and tells the services when IPv4 may be used.
+// The IPv4 configuration manager owns the address of the print server. It decides which methods look for one,
+// and when the next one takes over; turns their results into configuration sessions; and tells the services
+// when IPv4 may be used.
 //
-// Nothing writes an address to the interface but the reconfiguration that the system manager drives: stop the services,
-// change the address, start them again.
+// Nothing writes an address to the interface but the reconfiguration that the system manager drives: stop the
+// services, change the address, start them again.
 
 #include "datastore/tm.h"
 

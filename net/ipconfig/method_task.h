@@ -1,7 +1,7 @@
 #pragma once
 
-// The task of a method that looks for an address. It can be stopped at any moment: its waits end then, and `stop` returns
-// when it has let go of its devices, or after a few seconds in any case.
+// The task of a method that looks for an address. It can be stopped at any moment: its waits end then, and
+// `stop` returns when it has let go of its devices, or after a few seconds in any case.
 
 #include "platform/semaphore.h"
 #include "platform/task.h"

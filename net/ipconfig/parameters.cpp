@@ -181,7 +181,7 @@ std::vector<uint8_t> initialValue(const TcpMgrMetaParam& meta) {
     return value;
 }
 
-// ------------------------------------------------------------------------------------------- the keys' functions
+// ----------------------------------------------------------------------------------------- the keys' functions
 
 int tcpMgrParamGet(void* context, void* buffer, Key, int size, int index) {
     const auto& parameter = *static_cast<TcpMgrParam*>(context);
@@ -242,7 +242,7 @@ int createKey(TcpMgrParam& parameter) {
     }
 }
 
-// ------------------------------------------------------------------------------------- settings of older firmware
+// ---------------------------------------------------------------------------------- settings of older firmware
 
 uint32_t tcpMgrUpdateConfiguratorObject(uint32_t old_method) {
     switch (old_method) {
@@ -311,7 +311,7 @@ void tcpMgrResolKeyConflictsWithUpgrade(int generation) {
 
 } // namespace
 
-// -------------------------------------------------------------------------------------------------------- the table
+// --------------------------------------------------------------------------------------------------- the table
 
 int TcpMgrMetaParam::instanceCount() const {
     return instances == per_port ? tcpGetPorts() : instances;
@@ -413,7 +413,7 @@ void tcpTransMgrRegDataObjects() {
     }
 }
 
-// ----------------------------------------------------------------------------------------------------- what is shown
+// ----------------------------------------------------------------------------------------------- what is shown
 
 int tcpStat_init() {
     constexpr Key words[] = {0x084D0023, 0x084D0001, 0x084D0002, 0x084D0004, 0x084D0008, 0x084D000A, 0x084D0009,

@@ -1,7 +1,7 @@
 #pragma once
 
-// The settings of the IPv4 configuration as one table: what each key holds, its default and its range. The objects behind
-// the keys live here; the data store only keeps what is persistent.
+// The settings of the IPv4 configuration as one table: what each key holds, its default and its range. The
+// objects behind the keys live here; the data store only keeps what is persistent.
 
 #include "datastore/key.h"
 #include "datastore/tm.h"

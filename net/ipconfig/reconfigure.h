@@ -1,7 +1,7 @@
 #pragma once
 
-// Putting the values of a session into force: address, name and gateway of the interface. The manager's task does this
-// between the system manager's stop and start, when no service uses the network.
+// Putting the values of a session into force: address, name and gateway of the interface. The manager's task
+// does this between the system manager's stop and start, when no service uses the network.
 
 #include "datastore/tm.h"
 

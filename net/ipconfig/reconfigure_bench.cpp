@@ -1,5 +1,6 @@
-// How long services are without IPv4 when somebody changes the address: from the moment in which they are told to stop until they are
-// told to start again. The second that the device waits before, so that a page can still answer, is not in it.
+// How long services are without IPv4 when somebody changes the address: from the moment in which they are told
+// to stop until they are told to start again. The second that the device waits before, so that a page can still
+// answer, is not in it.
 
 #include "datastore/nm.h"
 #include "platform/alarm.h"

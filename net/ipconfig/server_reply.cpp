@@ -221,7 +221,7 @@ void saveSearchList(std::vector<uint8_t> list) {
         session.commit();
 }
 
-// ------------------------------------------------------------------------------------------------- the other direction
+// ----------------------------------------------------------------------------------------- the other direction
 
 bool sameAddressSuits(uint32_t offered) {
     static int offers_of_others = 0;

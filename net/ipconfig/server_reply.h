@@ -1,6 +1,7 @@
 #pragma once
 
-// What the reply of a DHCP or BOOTP server means for the settings, and what this device tells a DHCP server about itself.
+// What the reply of a DHCP or BOOTP server means for the settings, and what this device tells a DHCP server
+// about itself.
 
 #include "datastore/tm.h"
 #include "net/ipconfig/dhcp_client.h"
@@ -13,8 +14,8 @@ enum class ReplyKind {
     parameters_only // the address is set by hand, and DHCP was only asked for the rest
 };
 
-// Opens a session of the method's source, stages what the reply holds and commits. False when the address was refused or
-// another session writes; other refused values are left out.
+// Opens a session of the method's source, stages what the reply holds and commits. False when the address was
+// refused or another session writes; other refused values are left out.
 bool saveReply(const DhcpMessage& reply, ReplyKind kind);
 
 // The options that go into every DISCOVER and REQUEST.
@@ -25,7 +26,8 @@ bool serverNameIsUnused(); // the server's word on the device's name counts, but
 // A method's session has to wait for a person's. False when the time was not enough.
 bool waitForOtherSessions(int seconds);
 
-// Whether `offer` replaces the best one so far. An address other than the stored one is taken only from the third offer on.
+// Whether `offer` replaces the best one so far. An address other than the stored one is taken only from the
+// third offer on.
 bool tcpDhcpCheckOffer(const DhcpMessage* best, const DhcpMessage& offer);
 
 // The user class, "Mfg=...;Typ=...;Mod=...;Ser=...;", from what the printer says of itself.

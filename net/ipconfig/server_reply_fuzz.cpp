@@ -1,4 +1,5 @@
-// What a DHCP, BOOTP or RARP server may answer, taken into the settings of a device that runs. The first byte chooses the kind.
+// What a DHCP, BOOTP or RARP server may answer, taken into the settings of a device that runs. The first byte
+// chooses the kind.
 
 #include "net/ipconfig/server_reply.h"
 

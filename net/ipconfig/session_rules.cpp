@@ -149,8 +149,8 @@ void takeAddressAway(TmSession session) {
     if (!notes.staged.count(key_default_gateway)) values.set(key_default_gateway, gateway);
 }
 
-// The values of an automatic method, or of the default address, do not outlive it. This happens when a session first
-// touches the address: one that changes a contact's name must not take the address away.
+// The values of an automatic method, or of the default address, do not outlive it. This happens when a session
+// first touches the address: one that changes a contact's name must not take the address away.
 void startAfresh(TmSession session) {
     SessionNotes& notes = notesOf(session);
     if (notes.started_afresh || tmConfiguratorId(session) & session_unattended) return;
@@ -164,7 +164,7 @@ void startAfresh(TmSession session) {
     takeAddressAway(session);
 }
 
-// --------------------------------------------------------------------------------------------------- rules by key
+// ------------------------------------------------------------------------------------------------ rules by key
 
 void stagePrecedence(TmSession session, tmSessionObject_t* object) {
     uint32_t value;
@@ -250,7 +250,7 @@ int tcpMgrTmSetBusinessRules(TmSession session, tmSessionObject_t* object) {
     }
 }
 
-// ------------------------------------------------------------------------------------------------------- committing
+// -------------------------------------------------------------------------------------------------- committing
 
 // The chosen server method has given an address: from now on there is no fall-back.
 void noteAddressObtained(TmSession session, uint32_t configurator) {
@@ -318,7 +318,8 @@ void tcpMgrSessionEventHandle(TmSession session, uint32_t event, int* result) {
     testAndSetGateWay(session);
 }
 
-// The search list has two forms, one for people and one to keep. Whichever the session changed, the other follows.
+// The search list has two forms, one for people and one to keep. Whichever the session changed, the other
+// follows.
 bool matchSearchLists(TmSession session) {
     const Unchecked unchecked(session);
     SessionValues values(session);
@@ -362,7 +363,7 @@ int tcpMgrCommitValidate(TmSession session, int* result) {
 
 } // namespace
 
-// --------------------------------------------------------------------------------------------------------- interface
+// --------------------------------------------------------------------------------------------------- interface
 
 bool autoConfiged(uint32_t configurator) {
     return configurator == method_bootp || configurator == method_dhcp || configurator == method_rarp ||

@@ -2,8 +2,8 @@
 
 // The rules that every change of the IPv4 configuration goes through, whoever makes it.
 //
-// When a session's values need the interface to be set anew, its commit is handed to the system manager, and the IPv4
-// manager applies them (net/ipconfig/reconfigure.h).
+// When a session's values need the interface to be set anew, its commit is handed to the system manager, and
+// the IPv4 manager applies them (net/ipconfig/reconfigure.h).
 
 #include "datastore/tm.h"
 

@@ -1,5 +1,5 @@
-// DHCP for a device whose address was set by hand: it asks servers for everything else, names and servers above all
-// (DHCPINFORM), ever less often, until one answers.
+// DHCP for a device whose address was set by hand: it asks servers for everything else, names and servers above
+// all (DHCPINFORM), ever less often, until one answers.
 
 #include "datastore/crypto.h"
 #include "datastore/data_access.h"

@@ -1,7 +1,8 @@
 #pragma once
 
-// Listening to other stations before there is an address. Two tasks read the port's capture devices: one counts who talks
-// on this network, the other notices who else wants the link-local address that AutoIP is about to take.
+// Listening to other stations before there is an address. Two tasks read the port's capture devices: one counts
+// who talks on this network, the other notices who else wants the link-local address that AutoIP is about to
+// take.
 
 #include <cstdint>
 

@@ -1,5 +1,5 @@
-// A week in the life of a device on a network where servers come and go, with the real stack and a wire in the process. What happens
-// is drawn by chance. VIREO_SEED=N repeats a run.
+// A week in the life of a device on a network where servers come and go, with the real stack and a wire in the
+// process. What happens is drawn by chance. VIREO_SEED=N repeats a run.
 
 #include "net/ipconfig/manager.h"
 
@@ -218,8 +218,8 @@ void carryOut(Deed deed, uint32_t address) {
     FAIL() << "no session for a minute";
 }
 
-// The longest that anything may take: a lease runs out, the device looks for a server (at most 304 s between two questions),
-// refuses a new network's offer twice, and comes to its fall-back.
+// The longest that anything may take: a lease runs out, the device looks for a server (at most 304 s between
+// two questions), refuses a new network's offer twice, and comes to its fall-back.
 constexpr int long_enough = 3 * hour;
 
 TEST_F(WeekTest, TheDeviceAlwaysEndsWithAnAddressThatSuitsItsNetwork) {

@@ -1,7 +1,8 @@
 #pragma once
 
-// Remembers what name servers answered, as long as they say, and as the setting for it allows: eight answers, each by its name and family. Both kinds of
-// look-up, for a host (net/qv_net.h) and for address information (net/names.h), ask here first.
+// Remembers what name servers answered, as long as they say, and as the setting for it allows: eight answers,
+// each by its name and family. Both kinds of look-up, for a host (net/qv_net.h) and for address information
+// (net/names.h), ask here first.
 
 #include "net/names.h"
 #include "net/qv_net.h"
@@ -22,8 +23,8 @@ struct DnsCacheEntry {
     bool isUsed() const { return time_to_live > 0; }
 };
 
-// The host's address, from the cache or else from the name servers. The entry and what it points to lie in the caller's
-// buffer (`host_entry_size` is enough for any). Null when there is no answer.
+// The host's address, from the cache or else from the name servers. The entry and what it points to lie in the
+// caller's buffer (`host_entry_size` is enough for any). Null when there is no answer.
 hostent* _gethostbynamewithcache(const char* name, hostent* result, char* buffer, int size, int family);
 
 // Address information from the cache alone: 0 with a list for `freeaddrinfo`, or why there is none.
@@ -36,8 +37,8 @@ int setAddrInfoEntryInDnsCache(const addrinfo* list, const char* name, uint32_t 
 // Forgets a name's answers of one family, or of both (0). Without a name, or with `all`, everything.
 void dnsCacheFlush(const char* name, int family, bool all);
 
-// The entry whose name or alias this is, also when the device's domain name is left out. Null when there is none. It stays valid
-// while the caller holds the lock.
+// The entry whose name or alias this is, also when the device's domain name is left out. Null when there is
+// none. It stays valid while the caller holds the lock.
 const DnsCacheEntry* findDnsCacheEntry(const char* name, int family);
 void dnsCacheLock();
 void dnsCacheUnlock();

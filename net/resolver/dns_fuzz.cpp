@@ -1,4 +1,5 @@
-// Answers of name servers and stored search lists, whatever they hold. What can be read of a list must survive being written.
+// Answers of name servers and stored search lists, whatever they hold. What can be read of a list must survive
+// being written.
 
 #include "net/resolver/dns_message.h"
 #include "net/resolver/search_list.h"

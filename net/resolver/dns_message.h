@@ -1,7 +1,8 @@
 #pragma once
 
-// Messages between the resolver and name servers (RFC 1035), and names in the form that they have there. What comes from the
-// network is read with every length checked; pointers in names lead backwards only, so that none can go round in circles.
+// Messages between the resolver and name servers (RFC 1035), and names in the form that they have there. What
+// comes from the network is read with every length checked; pointers in names lead backwards only, so that none
+// can go round in circles.
 
 #include <cstdint>
 #include <optional>

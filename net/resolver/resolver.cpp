@@ -41,7 +41,8 @@ private:
     int descriptor_;
 };
 
-// A socket that hears this server only. Who wants to slip us an answer has to guess its port and the question's number.
+// A socket that hears this server only. Who wants to slip us an answer has to guess its port and the question's
+// number.
 int openTo(const sockaddr_storage& server) {
     const int descriptor = socket(server.ss_family, socket_datagram, 0);
     if (descriptor < 0) return -1;
@@ -112,7 +113,7 @@ std::vector<std::string> fullNames(const std::string& name) {
     return names;
 }
 
-// ------------------------------------------------------------------------------------------- for net/names.h
+// --------------------------------------------------------------------------------------------- for net/names.h
 
 uint32_t hostAddress(const char* name) {
     hostent entry;

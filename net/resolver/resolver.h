@@ -1,7 +1,7 @@
 #pragma once
 
-// The resolver: asks name servers for the addresses of hosts. Look-ups go through net/names.h, which comes here for what the host
-// table does not know.
+// The resolver: asks name servers for the addresses of hosts. Look-ups go through net/names.h, which comes here
+// for what the host table does not know.
 
 #include "net/resolver/dns_message.h"
 
@@ -21,8 +21,9 @@ inline constexpr size_t most_name_servers = 4;
 void vireo_resolvParamsSet(const ResolverParameters& parameters);
 void vireo_resolvParamsGet(ResolverParameters* parameters);
 
-// Asks the servers one after the other; waits some seconds for each, and starts over once. A name without a dot is looked for in the
-// domains first, any other as it stands first. An answer that is not `found` means that there is none.
+// Asks the servers one after the other; waits some seconds for each, and starts over once. A name without a dot
+// is looked for in the domains first, any other as it stands first. An answer that is not `found` means that
+// there is none.
 DnsAnswer askNameServers(const std::string& name, DnsType type);
 
 int resolvInit(); // start-up only, with the stack running: 0, or -1 when answers cannot be kept

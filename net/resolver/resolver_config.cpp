@@ -31,7 +31,7 @@ bool isResolverEvent(Key key) {
     return std::find(std::begin(res_keys), std::end(res_keys), key) != std::end(res_keys);
 }
 
-// ------------------------------------------------------------------------------------------------- the search list
+// --------------------------------------------------------------------------------------------- the search list
 
 SuffixList storedEntries() {
     uint8_t list[longest_stored_list] = {};
@@ -50,7 +50,7 @@ void showStoredEntries() {
     dmSetUint32(key_search_list_shown, 1);
 }
 
-// -------------------------------------------------------------------------------------------------------- servers
+// ----------------------------------------------------------------------------------------------------- servers
 
 std::string ipv4Server(Key key) {
     uint32_t address = 0;

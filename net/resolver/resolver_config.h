@@ -1,6 +1,7 @@
 #pragma once
 
-// Keeps the resolver's parameters in step with the settings: name servers and domain of both families, and the search list.
+// Keeps the resolver's parameters in step with the settings: name servers and domain of both families, and the
+// search list.
 
 #include "net/resolver/resolver.h"
 

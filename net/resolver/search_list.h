@@ -1,7 +1,8 @@
 #pragma once
 
-// The DNS search list: the domains that a short name is looked for in. People see it as separate entries; it is stored, and
-// comes from DHCP servers, as one list of names in which later ones point back into earlier ones (RFC 3397).
+// The DNS search list: the domains that a short name is looked for in. People see it as separate entries; it is
+// stored, and comes from DHCP servers, as one list of names in which later ones point back into earlier ones
+// (RFC 3397).
 
 #include "datastore/tm.h"
 
@@ -24,8 +25,8 @@ bool resolverAddSuffix(std::vector<uint8_t>& list, const std::string& suffix);
 std::vector<uint8_t> resolverEncodeDNSSearchList(const SuffixList& suffixes); // leaves out what cannot be added
 SuffixList resolverDecodeDNSSearchList(std::span<const uint8_t> list);        // up to where the list is damaged
 
-// The three forms of the list in a configuration session: its entries (an empty one is a free place), the stored list, and
-// how many there are. Setting returns 0 or the refusal's code.
+// The three forms of the list in a configuration session: its entries (an empty one is a free place), the
+// stored list, and how many there are. Setting returns 0 or the refusal's code.
 std::string resolverGetTmSuffix(SessionValues& session, int index);
 int resolverSetTmSuffix(SessionValues& session, int index, const std::string& suffix);
 std::vector<uint8_t> resolverGetTmSuffixList(SessionValues& session);

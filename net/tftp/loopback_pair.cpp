@@ -3,7 +3,8 @@
 
 namespace vireo {
 
-// The listener hears only the card itself, and lives as long as this call: nobody else can be the one who connects.
+// The listener hears only the card itself, and lives as long as this call: nobody else can be the one who
+// connects.
 int ztConnectOverLoopback(int descriptors[2]) {
     constexpr int backlog = 5;
     const int listener = socket(family_ipv4, socket_stream, 0);

@@ -71,8 +71,8 @@ void post(const TftpConnection& connection, const std::vector<uint8_t>& packet) 
            reinterpret_cast<const sockaddr*>(&connection.server), sizeof connection.server);
 }
 
-// Sends a packet, again and again, until the server answers with that operation and number; its data is then in `bytes`, behind the
-// header. -1 when it does not, or refuses.
+// Sends a packet, again and again, until the server answers with that operation and number; its data is then in
+// `bytes`, behind the header. -1 when it does not, or refuses.
 int ztTftpSend(TftpConnection& connection, const std::vector<uint8_t>& packet, TftpOperation wanted,
                uint16_t number, std::vector<uint8_t>& bytes, std::span<const uint8_t>* data = nullptr) {
     const int patience = orDefault(ztTftpTimeout, 10),
@@ -122,7 +122,7 @@ bool goodName(const char* file) {
     return file && *file && std::strlen(file) <= longest_file_name;
 }
 
-// ------------------------------------------------------------------------------------------- transfers of their own
+// -------------------------------------------------------------------------------------- transfers of their own
 
 Semaphore* ztTftpMSem = nullptr; // taken as long as a transfer runs
 

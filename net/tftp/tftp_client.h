@@ -1,6 +1,7 @@
 #pragma once
 
-// Fetches and stores files with TFTP. A transfer runs in a task of its own, and its caller sees two descriptors:
+// Fetches and stores files with TFTP. A transfer runs in a task of its own, and its caller sees two
+// descriptors:
 //
 //     int data, errors;
 //     if (ztTftpXfer({.name = "10.0.0.1"}, 0, "printer.cfg", "get", "ascii", &data, &errors, 15) < 0) ...
@@ -38,7 +39,7 @@ struct TftpHost {
 int ztTftpXfer(const TftpHost& host, uint16_t port, const char* file, const char* command, const char* mode,
                int* data, int* errors, int seconds, int wait = 0);
 
-// ----------------------------------------------------------------------------- one transfer, in the caller's task
+// -------------------------------------------------------------------------- one transfer, in the caller's task
 
 struct TftpConnection;
 struct TftpQuit {
@@ -51,8 +52,8 @@ int ztTftpModeSet(TftpConnection* connection,
                   const char* mode); // "ascii", "netascii", "binary", "image" or "octet"
 int ztTftpPeerSet(TftpConnection* connection, const char* host, uint16_t port);
 
-// Writes the file to the descriptor. With a queue the reader sets the pace: with `wait` each full block waits for a message.
-// One that begins with "abort" ends the transfer, which is no failure.
+// Writes the file to the descriptor. With a queue the reader sets the pace: with `wait` each full block waits
+// for a message. One that begins with "abort" ends the transfer, which is no failure.
 int ztTftpGet(TftpConnection* connection, const char* file, int data, MsgQ* queue, int wait);
 int ztTftpPut(TftpConnection* connection, const char* file,
               int data); // what the descriptor gives, up to its end

@@ -1,6 +1,7 @@
 #pragma once
 
-// Packets of the trivial file transfer protocol (RFC 1350), and text in the form that its "netascii" mode sends.
+// Packets of the trivial file transfer protocol (RFC 1350), and text in the form that its "netascii" mode
+// sends.
 
 #include <cstdint>
 #include <optional>

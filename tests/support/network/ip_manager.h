@@ -1,7 +1,7 @@
 #pragma once
 
-// The IPv4 manager with what it needs of the rest of the card, for tests, benchmarks and fuzzers. Notifications and data store
-// must run already.
+// The IPv4 manager with what it needs of the rest of the card, for tests, benchmarks and fuzzers. Notifications
+// and data store must run already.
 
 #include "datastore/attributes.h"
 #include "datastore/dm.h"
@@ -31,7 +31,8 @@ struct AnyAddress : IpStack {
     bool sendArp(const char*, uint32_t, bool claims) override { return probes += !claims, true; }
 };
 
-// The keys of the port, the printer and the stack, and the manager's own. The interface is the driver's unit 0. 0 or -1.
+// The keys of the port, the printer and the stack, and the manager's own. The interface is the driver's unit 0.
+// 0 or -1.
 inline int prepareIpManager(const char* driver) {
     uint8_t mac_record[12] = {mac_length};
     std::copy_n(test_station, mac_length, mac_record + 4);
