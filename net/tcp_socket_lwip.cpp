@@ -88,6 +88,8 @@ TcpSocket::TcpSocket(int family, tcp_pcb* pcb) : IpSocket(family, socket_stream,
 }
 
 void TcpSocket::attach(tcp_pcb* pcb) {
+    constexpr int first_time_out = 1000; // as RFC 6298 has it; lwIP begins with three seconds
+    pcb->rto = pcb->sv = first_time_out / TCP_SLOW_INTERVAL;
     pcb_ = pcb;
     tcp_arg(pcb, this);
     tcp_recv(pcb, onReceived);

@@ -70,6 +70,7 @@
 #define LWIP_TCP_KEEPALIVE 1
 #define TCP_KEEPCNT_DEFAULT 8U
 #define TCP_MSL 30000UL
+#define TCP_TMR_INTERVAL 100 // its finest time: what is lost is sent anew after some 600 ms instead of seconds
 #define TCP_LISTEN_BACKLOG 1
 #define TCP_OOSEQ_MAX_BYTES TCP_WND
 #define TCP_OOSEQ_MAX_PBUFS 1024
