@@ -1,5 +1,6 @@
 // Kills a card at any moment, some hundred times, and looks at its settings after each new start.
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
@@ -15,8 +16,9 @@ namespace {
 
 struct Life {
     long found = -1; // at the start
-    std::string text;
-    long last = -1; // about to be written when the power went
+    std::string text, certificate;
+    long last = -1;  // about to be written when the power went
+    long stored = 0; // the certificate that was reported as stored
 };
 
 // The power goes a little after the card has begun that many changes; or, with `during_start`, a little after it came on.
@@ -34,14 +36,20 @@ Life liveFor(const std::string& folder, int changes, int microseconds) {
     close(ends[1]);
     FILE* said = fdopen(ends[0], "r");
     Life life;
-    char line[3000], text[3000];
+    int begun = 0;
+    char line[6000], text[3000], certificate[3000];
     const auto read_line = [&] {
         if (!fgets(line, sizeof line, said)) return false;
-        if (sscanf(line, "start %ld %2999s", &life.found, text) == 2) life.text = text;
-        sscanf(line, "next %ld", &life.last);
+        if (sscanf(line, "start %ld %2999s %2999s", &life.found, text, certificate) == 3) {
+            life.text = text;
+            life.certificate = certificate;
+            life.stored = atol(certificate);
+        }
+        sscanf(line, "stored %ld", &life.stored);
+        begun += sscanf(line, "next %ld", &life.last) == 1;
         return true;
     };
-    while (changes != during_start && life.last < life.found + changes && read_line()) {
+    while (begun < changes && read_line()) {
     }
     usleep(microseconds);
     kill(card, SIGKILL);
@@ -69,7 +77,7 @@ TEST(PowerCut, LeavesEachSettingAtItsOldOrItsNewValue) {
     const std::unique_ptr<const std::string, void (*)(const std::string*)> removed_at_the_end(
         &folder, [](const std::string* path) { std::filesystem::remove_all(*path); });
     std::mt19937 random(std::random_device{}());
-    Life before{.found = 0, .text = "0", .last = 0};
+    Life before{.found = 0, .text = "0", .certificate = "0", .last = 0};
     int progress = 0;
     for (int round = 0; round < 60; ++round) {
         const bool starts = round % 4 == 3;
@@ -82,8 +90,13 @@ TEST(PowerCut, LeavesEachSettingAtItsOldOrItsNewValue) {
         ASSERT_TRUE(isWhole(now.text, text_number)) << now.text;
         ASSERT_GE(text_number, atol(before.text.c_str())) << "round " << round;
         ASSERT_LE(text_number, before.last) << "round " << round;
+        const long certificate_number = atol(now.certificate.c_str());
+        ASSERT_TRUE(isWhole(now.certificate, certificate_number)) << now.certificate;
+        ASSERT_GE(certificate_number, before.stored) << "round " << round;
+        ASSERT_LE(certificate_number, before.last) << "round " << round;
         progress += now.found > before.found;
-        before = {now.found, now.text, std::max(now.found, now.last)};
+        before = {now.found, now.text, now.certificate, std::max({now.found, now.last, now.stored}),
+                  now.stored};
     }
     EXPECT_GT(progress, 10); // most lives were long enough to save something
 }

@@ -1,5 +1,6 @@
-// settings_writer FOLDER: a card that does nothing but change two settings, again and again, until somebody kills it. It says
-// what it found at its start ("start NUMBER TEXT") and what it is about to write ("next NUMBER").
+// settings_writer FOLDER: a card that does nothing but change two settings and a certificate, again and again, until somebody
+// kills it. It says what it found at its start ("start NUMBER TEXT CERTIFICATE"), what it is about to write ("next NUMBER"), and
+// which certificate is stored ("stored NUMBER").
 
 #include "board/kernel/kernel.h"
 #include "datastore/dm.h"
@@ -8,8 +9,11 @@
 #include "datastore/persistence.h"
 #include "platform/image.h"
 #include "platform/task.h"
+#include "security/secure_storage.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <string>
 
 namespace vireo {
 
@@ -23,9 +27,14 @@ static void changeSettings() {
     dmInit(1, dm_mode_full);
     dmKeepUint32(number, 0);
     dmKeepString(text, "0", 2000);
+    createSecStorage();
+    std::string certificate;
+    if (getSecStoreDataObject(SecureItem::trusted_ca, &certificate) == 0) certificate = "0";
 
     uint32_t value = dmGetUint32D(number, 0);
-    std::printf("start %u %s\n", value, dmGetText(text).c_str());
+    std::printf("start %u %s %s\n", value, dmGetText(text).c_str(), certificate.c_str());
+    value =
+        std::max<uint32_t>(value, std::stoul(certificate)); // settings are saved later, and numbers only grow
     tDmFileOps_release();
     while (true) {
         std::printf("next %u\n", ++value);
@@ -34,6 +43,8 @@ static void changeSettings() {
         while (long_text.size() < value % 1900)
             long_text += std::to_string(value) + "-";
         dmSetString(text, (long_text + std::to_string(value)).c_str());
+        certificate = std::to_string(value) + "-" + long_text + std::to_string(value);
+        if (setSecStoreDataObject(SecureItem::trusted_ca, certificate) == 0) std::printf("stored %u\n", value);
         taskDelay(20 * sysClkRateGet());
     }
 }
