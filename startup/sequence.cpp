@@ -182,6 +182,8 @@ void start(std::span<const Application> applications) {
             logError(report_application, "%s did not start; the others go on", application.name);
 }
 
+bool has_started = false;
+
 // Runs above all others: a task that it creates first runs when this one waits or ends.
 void ztStart() {
     const Product& product = this_product;
@@ -199,9 +201,14 @@ void ztStart() {
 
     dmSetUint32(cKeyVrInitComplete, 1);
     tDmFileOps_release(); // from here on, settings are saved
+    has_started = true;
 }
 
 } // namespace
+
+bool hasStarted() {
+    return has_started;
+}
 
 static constexpr Constructor constructors[] = {nullptr};
 const ConstructorList image_constructors{count_them, constructors};

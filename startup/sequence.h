@@ -36,4 +36,6 @@ int started() {
 
 extern const Product this_product; // each program has one
 
+bool hasStarted(); // every service was started, and settings are saved from here on
+
 } // namespace vireo

@@ -87,8 +87,9 @@ int shutdownAll(int mode) {
     return shutdownApps() != 0 ? -1 : shutdownServices(mode);
 }
 
+// A card that still starts has nothing to save, and perhaps not yet what an orderly end needs.
 void switchOff() {
-    shutdownAll(0);
+    if (hasStarted()) shutdownAll(0);
 }
 
 } // namespace vireo
