@@ -105,6 +105,7 @@ int tcpStartAutoIP(int source) {
     if (source == auto_ip_after_duplicate) tcpConfigureStackIP(0, 0, 0, method_auto_ip);
     if (taskSpawn("tAutoIpCfg", 50, 0, 8192, tcpDefaultAutoIPConfigure, source) != -1) return 0;
     tcpAutoIP_in_progress = false;
+    tcpDefaultStaticIPConfigure();
     return -1;
 }
 

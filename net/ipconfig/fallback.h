@@ -17,7 +17,8 @@ inline constexpr uint32_t static_default_address = 192 | 192u << 24; // 192.0.0.
 void tcpDefaultStaticIPConfigure();
 
 inline constexpr int auto_ip_after_duplicate = 1, auto_ip_as_fallback = 2;
-int tcpStartAutoIP(int source); // 0, or -1 when it runs already or the address is set by hand
+// 0, or -1 when it runs already or the address is set by hand; also when it cannot start: then it is the static one.
+int tcpStartAutoIP(int source);
 void tcpAutoIPStop();
 void autoIPDupDetected(); // the stack heard another host with our link-local address
 
