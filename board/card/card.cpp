@@ -60,17 +60,21 @@ void sayWhereServiceIs(const ethernet::Forward& first, const ethernet::Forward& 
 }
 
 // Says where each service is as soon as it answers. They start one after the other; what is not there after a
-// while is switched off.
+// while is switched off. Of a service's ports, only those that the card serves are named: it has one for each printer.
 void introduceServices(const kernel::Reachable& card) {
     constexpr int patience = 20 * kernel::ticks_per_second, step = kernel::ticks_per_second / 4;
+    const auto answers = [&](const ethernet::Forward& forward) {
+        return card.listens(forward.device_port, forward.is_udp);
+    };
     std::vector<ethernet::Forward> waiting = forwards; // those of one service lie together
     for (int waited = 0; waited < patience && !waiting.empty(); waited += step) {
         for (auto first = waiting.begin(); first != waiting.end();) {
             const auto next = std::find_if(first, waiting.end(), [&](const ethernet::Forward& forward) {
                 return forward.service != first->service || forward.is_taken != first->is_taken;
             });
-            if (card.listens(first->device_port, first->is_udp)) {
-                sayWhereServiceIs(*first, *std::prev(next));
+            const auto silent = std::find_if_not(first, next, answers);
+            if (silent != first) {
+                sayWhereServiceIs(*first, *std::prev(silent));
                 first = waiting.erase(first, next);
             } else {
                 first = next;
