@@ -148,9 +148,8 @@ const std::vector<Printer::Command> Printer::commands = {
          if (!rest.empty()) p.options_.printer_class = number(rest);
          p.management_.setProtocolLevel(p.options_.protocol_level);
          p.identify();
-         p.questions_.back().answered = [&p](auto&, auto) {
-             p.lendRegistrationPacket();
-         }; // the card registers again
+         constexpr uint8_t registration_packets = 3;
+         p.tell(pgp_reclaim, registration_packets, ""); // the card registers again when they come back to it
          return ok;
      }},
     {"task", "NUMBER", "write the card's task register: 1 makes it start anew",

@@ -138,8 +138,9 @@ void Life::troublePrinter() {
 }
 
 void Life::changeSettings() {
-    while (!crowd_.stops) {
+    while (true) {
         taskDelay(static_cast<int>(upTo(2 * minute)));
+        if (crowd_.stops) break;
         switch (upTo(5)) {
         case 0:
             dmSetUint32(key_raw_port_enabled, 0);
@@ -248,6 +249,7 @@ void Life::live() {
     long pages = 0, resident = 0;
     std::ifstream("/proc/self/statm") >> pages >> resident;
     ledger_.resident = std::max(ledger_.resident, static_cast<double>(resident) * 4096);
+    crowd_.stops = true; // or a setting could change after it was saved
     ledger_.setting_is_saved = true;
     ledger_.ticks += kernel::uptime();
     switchOff();
