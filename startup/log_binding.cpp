@@ -11,6 +11,8 @@
 #include "texts/texts.h"
 #include "texts/utf8.h"
 
+#include <memory>
+
 namespace vireo {
 
 namespace {
@@ -47,11 +49,12 @@ void sendLastError(const char* text, int length) {
 const char* pageText(int number, int language) {
     static std::string text;
     text = nlsGetNonblockingString(number, language_english);
-    if (language != language_english)
-        attempt(2, [=] {
-            const std::string translated = nlsGetNonblockingString(number, language);
-            text = nlsConvertStringUnicodeUTF8ToLegacy(translated, encoding_roman8);
-        });
+    const auto translated = std::make_shared<std::string>();
+    if (language != language_english && attempt(2, [=] {
+            const std::string utf8 = nlsGetNonblockingString(number, language);
+            *translated = nlsConvertStringUnicodeUTF8ToLegacy(utf8, encoding_roman8);
+        }))
+        text = *translated;
     return text.c_str();
 }
 
