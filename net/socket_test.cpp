@@ -200,6 +200,31 @@ TEST_F(SocketTest, ASmallReceiveBufferHoldsTheSenderBack) {
     EXPECT_GT(waiting, 0);
 }
 
+// A last piece that is larger than what is left of the window goes in two.
+TEST_F(SocketTest, TheEndOfTheDataWaitsForTheLastPiece) {
+    listenHere();
+    for (const size_t length : {262'100, 262'144, 262'145, 262'300, 262'700, 263'000}) {
+        const int sender = socket(family_ipv4, socket_stream, 0);
+        ASSERT_EQ(connect(sender, &there), 0);
+        server = accept(listener, nullptr, nullptr);
+        const std::string data(length, 'x');
+        for (size_t sent = 0; sent < length;) {
+            const int count = send(sender, &data[sent], int(length - sent), 0);
+            ASSERT_GT(count, 0);
+            sent += size_t(count);
+        }
+        shutdown(sender, shut_write);
+        taskDelay(60 * sysClkRateGet());
+        size_t received = 0;
+        char buffer[4096];
+        for (int count; (count = recv(server, buffer, sizeof buffer, 0)) > 0;)
+            received += size_t(count);
+        EXPECT_EQ(received, length);
+        close(server);
+        close(sender);
+    }
+}
+
 TEST_F(SocketTest, ASocketThatEndedOnBothSidesMayStayForHours) {
     connectBoth();
     ASSERT_EQ(send(server, "last", 4, 0), 4);
