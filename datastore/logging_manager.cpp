@@ -53,9 +53,11 @@ LoggingManager* lm = nullptr; // null: reports only go to the console
 
 constexpr int most_errors = 50, most_fatal = 6;
 LogRecord errorHistory[most_errors], fatalHistory[most_fatal];
-int errors = 0, fatal = 0;
+uint32_t errors = 0; // all that were ever reported
+int fatal = 0;
 
-char logBuff[1001]; // the last error, as people read it
+char logBuff[1001];           // the last error, as people read it
+char failure[sizeof logBuff]; // the one that is being told; others go on making errors meanwhile
 
 enum class Page { none, brief, full };
 constexpr int card_stops = 1, link_stops = 2;
@@ -97,7 +99,7 @@ void print(const BoundedText& page) {
 
 void packetOfDeath() {
     if (auto* send = logOutlets().send_datagram)
-        attempt(1, [send] { send(logBuff, static_cast<int>(std::strlen(logBuff))); });
+        attempt(1, [send] { send(failure, static_cast<int>(std::strlen(failure))); });
 }
 
 void lmTolvek() {
@@ -122,6 +124,7 @@ void lmExceptionHandler(TaskId task, int vector, const void*) {
 
 // A failed task may hold the data store, so it is let go before anything is read.
 void LoggingManager::tellFailure(uint32_t error_word, uint32_t code_word, TaskId failed) {
+    std::memcpy(failure, logBuff, sizeof failure);
     if (failed != taskIdSelf()) taskSuspend(failed);
     dmSemMGiveForce();
     const std::string calls = failedCalls(failed);
@@ -129,7 +132,7 @@ void LoggingManager::tellFailure(uint32_t error_word, uint32_t code_word, TaskId
 
     bPanicking = true;
     const int page = vireo::open(lm_device, open_write_only);
-    lmGenerateFullDiagPageData(page, failed, logBuff);
+    lmGenerateFullDiagPageData(page, failed, failure);
     BoundedText short_page(default_page, sizeof default_page);
     lmGenerateDefaultDiagPageData(short_page, error_word, code_word);
 
@@ -206,8 +209,8 @@ void lmKeep(const LogRecord& record) {
 const LogRecord* lmHistory(uint32_t level, int number) {
     if (number < 0) return nullptr;
     if (level == log_fatal) return number < fatal ? &fatalHistory[fatal - 1 - number] : nullptr;
-    if (level != log_error || number >= std::min(errors, most_errors)) return nullptr;
-    return &errorHistory[(errors - 1 - number) % most_errors];
+    if (level != log_error || number >= most_errors || static_cast<uint32_t>(number) >= errors) return nullptr;
+    return &errorHistory[(errors - 1 - static_cast<uint32_t>(number)) % most_errors];
 }
 
 static void lmcShowErrors() {

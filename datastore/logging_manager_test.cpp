@@ -32,6 +32,7 @@ protected:
             {.page_format = [] { return PageFormat{.pcl = true, .pjl = false}; },
              .print_page =
                  [](const char* text, int length) {
+                     logError(here, "something else, meanwhile");
                      outside.page.assign(text, length);
                      return 0;
                  },
