@@ -158,6 +158,8 @@ void Life::changeSettings() {
             dmSetUint32(key_idle_timeout, 20 + upTo(300));
             break;
         case 4:
+            if (ledger_.setting_is_saved)
+                return; // the card is being switched off, and this might come too late
             ledger_.setting = 1 + upTo(9);
             dmSetUint32(a_setting, ledger_.setting);
             break;
