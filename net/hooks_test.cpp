@@ -426,17 +426,18 @@ struct PrintTest : HooksTest {
         sent();
     }
     // A client's whole way in. Whether the card answered.
-    bool connect(uint16_t from) {
+    bool connect(uint16_t from, uint16_t window = 8192) {
         constexpr uint8_t syn = 2, ack = 0x10;
         const Ipv4Header header = to(tcp);
-        put(ethernetFrame(ipv4_type, ipv4Packet(header, tcpSegment(header, {from, 9100}, syn, 100))));
+        put(ethernetFrame(ipv4_type,
+                          ipv4Packet(header, tcpSegment(header, {from, 9100}, syn, 100, 0, window))));
         last.clear();
         for (const Bytes& frame : sent())
             last = frame;
         if (last.empty() || loadBig16(&last[36]) != from || last[47] != (syn | ack)) return false;
         const uint32_t theirs = loadBig32(&last[38]);
         put(ethernetFrame(ipv4_type,
-                          ipv4Packet(header, tcpSegment(header, {from, 9100}, ack, 101, theirs + 1))));
+                          ipv4Packet(header, tcpSegment(header, {from, 9100}, ack, 101, theirs + 1, window))));
         return true;
     }
     Bytes last;
@@ -449,6 +450,17 @@ TEST_F(PrintTest, SevenClientsWaitAndTheEighthTriesAgain) {
     const int first = accept(listener, nullptr, nullptr);
     EXPECT_GE(first, 0);
     EXPECT_TRUE(connect(1008)) << "there is room again";
+}
+
+TEST_F(PrintTest, AWindowThatOpensByAByteEndsNothing) {
+    ASSERT_TRUE(connect(1001, 0));
+    const int job = accept(listener, nullptr, nullptr);
+    EXPECT_EQ(send(job, "first answer", 12, 0), 12);
+    const Ipv4Header header = to(tcp);
+    const uint32_t theirs = loadBig32(&last[38]);
+    put(ethernetFrame(ipv4_type,
+                      ipv4Packet(header, tcpSegment(header, {1001, 9100}, 0x10, 101, theirs + 1, 4))));
+    EXPECT_EQ(send(job, "second", 6, 0), 6);
 }
 
 TEST_F(PrintTest, HalfAHandshakeTakesNobodysPlace) {

@@ -87,6 +87,12 @@ TcpSocket::TcpSocket(int family, tcp_pcb* pcb) : IpSocket(family, socket_stream,
     attach(pcb);
 }
 
+// lwIP cuts its segments by half the largest window that the peer has shown. One who begins with none and then shows
+// a tiny one would leave it with a segment that is longer than any may be, which ends the process at the next write.
+static void cutByPeersSegmentSize(tcp_pcb* pcb) {
+    pcb->snd_wnd_max = std::max<tcpwnd_size_t>(pcb->snd_wnd_max, 2u * pcb->mss);
+}
+
 void TcpSocket::attach(tcp_pcb* pcb) {
     constexpr int first_time_out = 1000; // as RFC 6298 has it; lwIP begins with three seconds
     pcb->rto = pcb->sv = first_time_out / TCP_SLOW_INTERVAL;
@@ -184,6 +190,7 @@ err_t TcpSocket::onAccept(void* argument, tcp_pcb* pcb, err_t error) {
     auto* listener = static_cast<TcpSocket*>(argument);
     if (!listener || error != ERR_OK || !pcb) return ERR_VAL;
     auto connection = std::make_shared<TcpSocket>(listener->family, pcb);
+    cutByPeersSegmentSize(pcb);
     connection->remember();
     connection->listener_ = listener;
     connection->options = listener->options;
@@ -233,8 +240,9 @@ int TcpSocket::connect(const sockaddr* address, int length) {
     return error == ERR_OK ? -error_in_progress : -systemError(error);
 }
 
-err_t TcpSocket::onConnected(void* argument, tcp_pcb*, err_t) {
+err_t TcpSocket::onConnected(void* argument, tcp_pcb* pcb, err_t) {
     auto* socket = static_cast<TcpSocket*>(argument);
+    cutByPeersSegmentSize(pcb);
     socket->remember();
     socket->wakeWriters();
     return ERR_OK;

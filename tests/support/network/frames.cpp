@@ -74,10 +74,10 @@ Bytes udpSegment(const Ipv4Header& header, Ports ports, const Bytes& data) {
     return segment;
 }
 
-Bytes tcpSegment(const Ipv4Header& header, Ports ports, uint8_t flags, uint32_t sequence,
-                 uint32_t acknowledged) {
+Bytes tcpSegment(const Ipv4Header& header, Ports ports, uint8_t flags, uint32_t sequence, uint32_t acknowledged,
+                 uint16_t window) {
     Bytes segment = big16(ports.from) + big16(ports.to) + big32(sequence) + big32(acknowledged) +
-                    Bytes{0x50, flags} + big16(8192) + Bytes{0, 0, 0, 0};
+                    Bytes{0x50, flags} + big16(window) + Bytes{0, 0, 0, 0};
     putSum(segment, 16, pseudoHeader(header, segment.size()) + segment);
     return segment;
 }

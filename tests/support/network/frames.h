@@ -37,7 +37,7 @@ struct Ports {
 };
 Bytes udpSegment(const Ipv4Header& header, Ports ports, const Bytes& data);
 Bytes tcpSegment(const Ipv4Header& header, Ports ports, uint8_t flags, uint32_t sequence = 1,
-                 uint32_t acknowledged = 0);
+                 uint32_t acknowledged = 0, uint16_t window = 8192);
 
 Bytes ipv6Packet(uint8_t protocol, const Ipv6Bytes& from, const Ipv6Bytes& to, const Bytes& data);
 Bytes icmpv6(const Ipv6Bytes& from, const Ipv6Bytes& to, Bytes message); // the whole packet
