@@ -34,6 +34,7 @@ int ip6Attach(int unit, const char* device);
 
 bool interfaceFind(const char* name, InterfaceRecord* record); // false when there is none
 std::vector<InterfaceRecord> interfaceList();
+void ifShow();                                  // prints them, with their addresses and counters
 EndObject* interfaceDevice(const char* name);   // null when there is none, or none below it
 uint32_t interfaceIndex(const char* name);      // 0 when there is none
 bool interfaceName(uint32_t index, char* name); // `interface_name_size` bytes

@@ -1,10 +1,14 @@
 #include "platform/message_queue.h"
 
+#include "board/kernel/kernel.h"
 #include "platform/errors.h"
+#include "platform/semaphore.h"
 #include "platform/task.h"
 
+#include <chrono>
 #include <gtest/gtest.h>
 #include <string>
+#include <thread>
 
 namespace vireo {
 namespace {
@@ -82,6 +86,47 @@ TEST(MessageQueue, DeletionEndsTheCallsInItEvenWhenATaskWasDeletedInOne) {
     taskDelete(deleted);
     msgQDelete(queue);
     EXPECT_EQ(failures, 2);
+}
+
+// A device's interrupt comes while everybody waits, one of them with the task lock on its stack.
+TEST(MessageQueue, InterruptHandlersMaySend) {
+    constexpr int vector = 5;
+    static MsgQ* queue;
+    static int received;
+    static Semaphore* for_ever;
+    received = 0;
+    queue = msgQCreate(2, sizeof(int), 0);
+    for_ever = semBCreate(0, 0);
+    const auto handler = [](intptr_t value) {
+        const int number = static_cast<int>(value);
+        msgQSend(queue, &number, sizeof number, 0, message_normal);
+    };
+    ASSERT_EQ(intConnect(vector, handler, 7), 0);
+    const TaskId receiver = taskSpawn("receiver", 70, 0, 0, [] {
+        int number;
+        while (msgQReceive(queue, &number, sizeof number, wait_forever) == sizeof number)
+            received += number;
+    });
+    const TaskId locker = taskSpawn("locker", 70, 0, 0, [] {
+        taskLock();
+        semTake(for_ever, wait_forever);
+    });
+    for (int round = 1; round <= 3; ++round) {
+        kernel::holdClock();
+        std::thread device([] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5)); // until the card idles
+            kernel::raiseInterrupt(vector);
+            kernel::releaseClock();
+        });
+        taskDelay(1);
+        device.join();
+        EXPECT_EQ(received, 7 * round);
+    }
+    EXPECT_EQ(taskUnlock(), -1) << "the handler left no lock behind";
+    intDisconnect(vector);
+    taskDelete(locker);
+    taskDelete(receiver);
+    msgQDelete(queue);
 }
 
 } // namespace

@@ -2,8 +2,7 @@
 
 #include "datastore/dm.h"
 #include "datastore/log_outlets.h"
-#include "net/address_text.h"
-#include "net/interface_list.h"
+#include "net/interface.h"
 #include "net/socket.h"
 #include "platform/attempt.h"
 #include "printerlink/keys.h"
@@ -56,22 +55,6 @@ const char* pageText(int number, int language) {
         }))
         text = *translated;
     return text.c_str();
-}
-
-void ifShow() {
-    for (const int family : {family_ipv4, family_ipv6}) {
-        ifi_info* list = get_ifi_info(family, with_aliases);
-        for (const ifi_info* interface = list; interface; interface = interface->ifi_next) {
-            char address[ipv6_text_size] = "";
-            const auto* bytes = reinterpret_cast<const char*>(interface->ifi_addr);
-            constexpr int ipv4_offset = 4, ipv6_offset = 8; // of the address in a socket address
-            if (bytes)
-                inet_ntop(family, bytes + (family == family_ipv4 ? ipv4_offset : ipv6_offset), address,
-                          sizeof address);
-            printf("%-8s flags 0x%x  %s\n", interface->ifi_name, interface->ifi_flags, address);
-        }
-        free_ifi_info(list);
-    }
 }
 
 } // namespace
