@@ -154,6 +154,8 @@ int main(int count, char** arguments) {
         vireo::taskSpawn("tTcp", 70, 0, 16384, serveTcp, vireo::family_ipv4);
         vireo::taskSpawn("tTcp6", 70, 0, 16384, serveTcp, vireo::family_ipv6);
         vireo::taskSpawn("tUdp", 70, 0, 16384, serveUdp);
+        // From here on others are asked, in other processes: a clock that jumps would give them up before they can answer.
+        kernel::setClock(kernel::Clock::real, 1);
         std::cout << "ready" << std::endl;
         takeOrders(jack);
     }
