@@ -59,28 +59,39 @@ void sayWhereServiceIs(const ethernet::Forward& first, const ethernet::Forward& 
     std::fflush(stdout);
 }
 
-// Says where each service is as soon as it answers. They start one after the other; what is not there after a
-// while is switched off. Of a service's ports, only those that the card serves are named: it has one for each printer.
+// Another program may have taken the port meanwhile.
+void openPort(ethernet::Forward& forward) {
+    constexpr int patience = kernel::ticks_per_second;
+    for (int waited = 0; !forward.is_taken && !forward.open(); ++waited) {
+        forward.is_taken = waited == patience;
+        kernel::sleep(1);
+    }
+}
+
+// Opens the host's ports of each service as soon as it answers, and says where they are. The services start one after the
+// other, and some only when they are switched on. Of a service's ports, only those that the card serves are named: it has one
+// for each printer.
 void introduceServices(const kernel::Reachable& card) {
-    constexpr int patience = 20 * kernel::ticks_per_second, step = kernel::ticks_per_second / 4;
+    constexpr int start = 20 * kernel::ticks_per_second, step = kernel::ticks_per_second / 4;
     const auto answers = [&](const ethernet::Forward& forward) {
         return card.listens(forward.device_port, forward.is_udp);
     };
     std::vector<ethernet::Forward> waiting = forwards; // those of one service lie together
-    for (int waited = 0; waited < patience && !waiting.empty(); waited += step) {
+    for (int waited = 0; !waiting.empty(); waited += step) {
         for (auto first = waiting.begin(); first != waiting.end();) {
             const auto next = std::find_if(first, waiting.end(), [&](const ethernet::Forward& forward) {
                 return forward.service != first->service || forward.is_taken != first->is_taken;
             });
             const auto silent = std::find_if_not(first, next, answers);
             if (silent != first) {
+                std::for_each(first, silent, openPort);
                 sayWhereServiceIs(*first, *std::prev(silent));
                 first = waiting.erase(first, next);
             } else {
                 first = next;
             }
         }
-        kernel::sleep(step);
+        kernel::sleep(waited < start ? step : kernel::ticks_per_second);
     }
 }
 

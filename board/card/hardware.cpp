@@ -21,7 +21,8 @@ static ethernet::UserNetwork userNetwork(const Options& options) {
     const std::string folder = options.state + "/tftp";
     const char* const parameters = "parameters";
     return {.tftp_folder = folder,
-            .boot_file = ::access((folder + '/' + parameters).c_str(), R_OK) == 0 ? parameters : ""};
+            .boot_file = ::access((folder + '/' + parameters).c_str(), R_OK) == 0 ? parameters : "",
+            .opens_when_asked = true};
 }
 
 template<class Controller>

@@ -30,6 +30,8 @@ protected:
                          int& milliseconds) = 0;                  // what to wait for, at most how long
     virtual void handle(std::span<const pollfd> descriptors) = 0; // the same ones, with what was found
 
+    void wake(); // prepares and waits anew; from any thread
+
     // Brings a frame to the card, filled up to the length that a real wire carries: the host's own networks do without.
     void deliver(Frame frame);
 
@@ -37,7 +39,6 @@ protected:
 
 private:
     void work();
-    void wake();
     void holdClock();
     void releaseClock();
 

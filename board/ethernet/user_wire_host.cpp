@@ -3,7 +3,9 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <atomic>
 #include <chrono>
+#include <deque>
 #include <filesystem>
 #include <list>
 #include <slirp/libslirp.h>
@@ -94,8 +96,16 @@ public:
             for (uint16_t port = service.first_port; port <= service.last_port; ++port) {
                 const auto host_port =
                     static_cast<uint16_t>(port < privileged_ports ? port + offset_of_privileged : port);
-                forwards_.push_back({service.name, service.is_udp, port, host_port});
-                forwards_.back().is_taken = !add(forwards_.back());
+                const size_t number = forwards_.size();
+                forwards_.push_back(
+                    {service.name, service.is_udp, port, host_port, false, [=, this] { return open(number); }});
+                const bool is_free = add(forwards_.back());
+                forwards_.back().is_taken = !is_free;
+                ports_.emplace_back(is_free ? Port::open : Port::closed);
+                if (is_free && network_.opens_when_asked) {
+                    remove(forwards_.back());
+                    ports_.back() = Port::closed;
+                }
             }
         letClientsQueue();
         return forwards_;
@@ -109,13 +119,32 @@ private:
                                  forward.device_port) == 0;
     }
 
+    void remove(const Forward& forward) {
+        slirp_remove_hostfwd(slirp_, forward.is_udp, address("127.0.0.1"), forward.host_port);
+    }
+
+    bool open(size_t number) {
+        if (ports_[number] == Port::open) return true;
+        ports_[number] = Port::wanted;
+        wake();
+        return false;
+    }
+
+    void openWantedPorts() {
+        for (size_t i = 0; i < forwards_.size(); ++i) {
+            if (ports_[i] != Port::wanted || !add(forwards_[i])) continue;
+            ports_[i] = Port::open;
+            letClientsQueue();
+        }
+    }
+
     void follow(in_addr claimed) {
         if (claimed.s_addr == 0 || claimed.s_addr == device_.s_addr) return;
         device_ = claimed;
-        for (const Forward& forward : forwards_) {
-            if (forward.is_taken) continue;
-            slirp_remove_hostfwd(slirp_, forward.is_udp, address("127.0.0.1"), forward.host_port);
-            add(forward);
+        for (size_t i = 0; i < forwards_.size(); ++i) {
+            if (ports_[i] != Port::open) continue;
+            remove(forwards_[i]);
+            add(forwards_[i]);
         }
         letClientsQueue();
     }
@@ -150,6 +179,7 @@ private:
     }
 
     void prepare(std::vector<pollfd>& descriptors, int& milliseconds) override {
+        openWantedPorts();
         descriptors_ = &descriptors;
         uint32_t limit = nextTimer();
         slirp_pollfds_fill(slirp_, &limit, addDescriptor, this);
@@ -250,6 +280,8 @@ private:
     Slirp* slirp_ = nullptr;
     in_addr device_;
     std::vector<Forward> forwards_;
+    enum class Port { closed, wanted, open };
+    std::deque<std::atomic<Port>> ports_; // of the forwards, on the host
     std::list<Timer> timers_;
     std::vector<pollfd>* descriptors_ = nullptr;
     std::span<const pollfd> found_;

@@ -5,6 +5,7 @@
 
 #include "board/ethernet/jack.h"
 
+#include <functional>
 #include <memory>
 #include <string>
 #include <vector>
@@ -17,6 +18,9 @@ struct Forward {
     bool is_udp;
     uint16_t device_port, host_port;
     bool is_taken = false; // by another program: this service cannot be reached
+
+    // Opens the host's port, which refuses clients until then. To be called until it says that the port is open.
+    std::function<bool()> open;
 };
 
 // A network of its own inside the process, for which no rights are needed: 10.0.2.0/24 and fec0::/64 with a gateway to the
@@ -26,6 +30,10 @@ struct UserNetwork {
     std::string tftp_folder; // what the TFTP server offers; none when it is empty
     std::string boot_file;   // the file that DHCP and BOOTP answers name
     bool is_closed = false;  // the device reaches nothing but this host's clients
+
+    // The host's ports open one by one, when they are asked to: a client who comes too early is refused. Else they are open at
+    // once, and take what is sent to a device that does not listen yet.
+    bool opens_when_asked = false;
 };
 std::unique_ptr<Wire> openUserWire(Jack& jack, const UserNetwork& network, std::vector<Forward>& forwards,
                                    std::string& problem);
