@@ -175,7 +175,10 @@ private:
     void transmit(Frame frame) override {
         if (isForOthersToo(frame)) return;
         follow(claimedAddress(frame));
+        card_talks_ = true;
         slirp_input(slirp_, frame.data(), static_cast<int>(frame.size()));
+        card_talks_ = false;
+        if (answers_.size() >= most_answers) giveAnswers();
     }
 
     void prepare(std::vector<pollfd>& descriptors, int& milliseconds) override {
@@ -187,9 +190,18 @@ private:
     }
 
     void handle(std::span<const pollfd> found) override {
+        giveAnswers();
         found_ = found;
         slirp_pollfds_poll(slirp_, 0, whatWasFound, this);
         fireTimers();
+    }
+
+    // Each answer wakes the card. So those to frames that it sends in a row come together, and its TCP sends half as fast
+    // again.
+    void giveAnswers() {
+        for (const auto& answer : answers_)
+            deliverPatiently(answer);
+        answers_.clear();
     }
 
     // Its TCP sends everything that the card's window allows at once. The thread has nothing else to do, so it waits for room
@@ -246,7 +258,12 @@ private:
     }
 
     static ssize_t takeFrame(const void* frame, size_t length, void* wire) {
-        if (length <= largest_frame) self(wire).deliverPatiently({static_cast<const uint8_t*>(frame), length});
+        const auto* bytes = static_cast<const uint8_t*>(frame);
+        if (length > largest_frame) return static_cast<ssize_t>(length);
+        if (self(wire).card_talks_)
+            self(wire).answers_.emplace_back(bytes, bytes + length);
+        else
+            self(wire).deliverPatiently({bytes, length});
         return static_cast<ssize_t>(length);
     }
     static void* newTimer(SlirpTimerCb fire, void* argument, void* wire) {
@@ -283,6 +300,9 @@ private:
     enum class Port { closed, wanted, open };
     std::deque<std::atomic<Port>> ports_; // of the forwards, on the host
     std::list<Timer> timers_;
+    static constexpr size_t most_answers = 16;
+    std::vector<std::vector<uint8_t>> answers_;
+    bool card_talks_ = false;
     std::vector<pollfd>* descriptors_ = nullptr;
     std::span<const pollfd> found_;
 };
