@@ -83,41 +83,27 @@ void Dm::changed(Key key) {
 
 // --------------------------------------------------------------------------------------------------- writing
 
+int Dm::tellOf(SetResult result, Key key, int index, uint32_t word) {
+    if (result != SetResult::stored) return result == SetResult::unchanged ? 0 : -1;
+    const int notified = nmThrow(key, index, word);
+    changed(key);
+    return notified;
+}
+
 int Dm::dmSet(Key key, const void* value, int length, int index) {
     if (isPersistent(key) && length > largest_persistent_value) return fail(error_dm_length);
     Access access(*this);
     KeyInfoEntry* entry = find(key);
     if (!entry) return -1;
-    switch (entry->dmSet(value, length, index, !isSetAlways(key))) {
-    case SetResult::stored: {
-        const int notified = nmThrow(key, index, valueWord(key, value));
-        changed(key);
-        return notified;
-    }
-    case SetResult::unchanged:
-        return 0;
-    case SetResult::refused:
-        break;
-    }
-    return -1;
+    const SetResult result = entry->dmSet(value, length, index, !isSetAlways(key));
+    return tellOf(result, key, index, result == SetResult::stored ? valueWord(key, value) : 0);
 }
 
 int Dm::dmIncrement(Key key, int delta, int index) {
     Access access(*this);
     KeyInfoEntry* entry = find(key);
     if (!entry) return -1;
-    switch (entry->dmIncrement(delta, index)) {
-    case SetResult::stored: {
-        const int notified = nmThrow(key, index, 0);
-        changed(key);
-        return notified;
-    }
-    case SetResult::unchanged:
-        return 0;
-    case SetResult::refused:
-        break;
-    }
-    return -1;
+    return tellOf(entry->dmIncrement(delta, index), key, index, 0);
 }
 
 int Dm::dmListSet(DmList& list, int& count) {

@@ -73,6 +73,7 @@ private:
     int setResetState(uint32_t state);
     int setAccessControl(uint32_t state);
     void changed(Key key);
+    int tellOf(SetResult result, Key key, int index, uint32_t word); // what a write returns to its caller
 
     std::unordered_map<Key, std::unique_ptr<KeyInfoEntry>> keys_;
     int start_type_;

@@ -4,6 +4,7 @@
 #include "datastore/status_list.h"
 #include "net/interface.h"
 #include "net/stack_start.h"
+#include "net/station_address.h"
 #include "platform/errors.h"
 #include "platform/manufacturing.h"
 
@@ -177,6 +178,22 @@ int portIoctl(PortControl& port, int request, intptr_t argument) {
         return store(argument, port.statistics);
     case end_get_mib:
         return store(argument, port.mib);
+    case end_set_media:
+        port.jumpers = static_cast<uint32_t>(argument);
+        port.task.queue(PortTask::apply_jumpers);
+        return 0;
+    case end_restart_address:
+        return fpProcessLAARestart(port);
+    case end_loop_back:
+        if (argument == 0) return error_invalid; // only a restart ends it
+        port.task.queue(PortTask::loop_back);
+        return 0;
+    case end_open_port:
+        port.task.queue(PortTask::open_port);
+        return 0;
+    case end_close_port:
+        port.task.queue(PortTask::close_port);
+        return 0;
     default:
         return error_invalid;
     }

@@ -118,7 +118,7 @@ void countReceiveError(PortControl& port, uint32_t& reason);
 // The Ethernet CRC of a multicast address, whose bits choose the place in the filter of a controller.
 uint32_t etherCrc(const uint8_t* address);
 
-// What both drivers answer alike: flags, addresses and counters. error_invalid for other requests and null pointers.
+// What both drivers answer alike: flags, addresses, counters, and what the port's task does. error_invalid for other requests and null pointers.
 int portIoctl(PortControl& port, int request, intptr_t argument);
 int storeNumber(intptr_t pointer, int value); // 0, or error_invalid for null
 

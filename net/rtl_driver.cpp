@@ -4,7 +4,6 @@
 #include "net/mux.h"
 #include "net/network_task.h"
 #include "net/rtl_control.h"
-#include "net/station_address.h"
 #include "platform/errors.h"
 #include "platform/io.h"
 
@@ -214,25 +213,9 @@ static int rtlIoctl(EndObject* device, int request, intptr_t argument) {
         return storeNumber(argument, static_cast<int>(driver.ninth_field));
     case end_get_header_length:
         return storeNumber(argument, ethernet_header);
-    case end_set_media:
-        driver.jumpers = static_cast<uint32_t>(argument);
-        driver.task.queue(PortTask::apply_jumpers);
-        return 0;
-    case end_restart_address:
-        return fpProcessLAARestart(driver);
     case end_loop_back:
-        if (argument == 0) {
-            printf("rtlIoctl: loopback ends with the next restart\n");
-            return error_invalid;
-        }
-        driver.task.queue(PortTask::loop_back);
-        return 0;
-    case end_open_port:
-        driver.task.queue(PortTask::open_port);
-        return 0;
-    case end_close_port:
-        driver.task.queue(PortTask::close_port);
-        return 0;
+        if (argument == 0) printf("rtlIoctl: loopback ends with the next restart\n");
+        return portIoctl(driver, request, argument);
     default:
         return portIoctl(driver, request, argument);
     }

@@ -5,7 +5,6 @@
 #include "datastore/dm.h"
 #include "net/mux.h"
 #include "net/network_task.h"
-#include "net/station_address.h"
 #include "net/umac_control.h"
 #include "platform/errors.h"
 #include "platform/io.h"
@@ -262,27 +261,11 @@ static int umacIoctl(EndObject* device, int request, intptr_t argument) {
         return storeBlock(argument, UmacMediaBlock{media.chip_type, static_cast<uint16_t>(media.configuration),
                                                    media.negotiation, media.mau_type, media.jack_type,
                                                    static_cast<uint16_t>(driver.jumpers)});
-    case end_set_media:
-        driver.jumpers = static_cast<uint32_t>(argument);
-        driver.task.queue(PortTask::apply_jumpers);
-        return 0;
-    case end_restart_address:
-        return fpProcessLAARestart(driver);
-    case end_loop_back:
-        if (argument == 0) return error_invalid; // only a restart ends it
-        driver.task.queue(PortTask::loop_back);
-        return 0;
-    case end_open_port:
-        driver.task.queue(PortTask::open_port);
-        return 0;
-    case end_close_port:
-        driver.task.queue(PortTask::close_port);
-        return 0;
     case int(0xC0046915): // requests of other drivers' tools, which have nothing to do here
     case int(0xC0046920):
     case int(0xC0046921):
         return 0;
-    case 0x40046909:
+    case 0x40046909: // and these only the other driver answers
     case end_get_header_length:
     case 0x40046514:
         return -1;
