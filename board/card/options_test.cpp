@@ -25,7 +25,7 @@ TEST(Options, TakeValuesAsTheNextWordOrAfterAnEqualsSign) {
 }
 
 TEST(Options, SayWhichWordIsWrong) {
-    const std::vector<const char*> wrong[] = {{"--state"},           {"--state", ""},       {"--clock", "fast"},
+    const std::vector<const char*> wrong[] = {{"--state"},           {"--state", ""},    {"--clock", "fast"},
                                               {"--clock", "x0"},     {"--clock", "x"},   {"--clock", "x-1"},
                                               {"--clock", "xnan"},   {"--wire", "tap:"}, {"--wire", "wifi"},
                                               {"--card", "rtl8139"}, {"--console=yes"},  {"state"}};

@@ -51,122 +51,128 @@ struct Printer::Command {
     }
 
 // Longer names before shorter ones that they begin with.
-const std::vector<Printer::Command> Printer::commands = {
-    {"help", "", "this list", [](Printer& p, std::string_view) { return p.listCommands(); }},
-    {"status", "", "what the printer does and what is wrong with it",
-     [](Printer& p, std::string_view) { return p.describe(); }},
-    {"jobs", "", "the jobs that print and those that ended",
-     [](Printer& p, std::string_view) { return p.listJobs(); }},
+const std::vector<Printer::Command> Printer::commands =
+    {
+        {"help", "", "this list", [](Printer& p, std::string_view) { return p.listCommands(); }},
+        {"status", "", "what the printer does and what is wrong with it",
+         [](Printer& p, std::string_view) { return p.describe(); }},
+        {"jobs", "", "the jobs that print and those that ended",
+         [](Printer& p, std::string_view) { return p.listJobs(); }},
 
-    TROUBLE("paper out", paper_out, true, "tray 2 runs empty"),
-    TROUBLE("paper in", paper_out, false, "somebody fills it"),
-    TROUBLE("jam cleared", jam, false, "somebody pulls the paper out"),
-    TROUBLE("jam", jam, true, "the paper gets stuck"),
-    TROUBLE("door open", door, true, "the top cover stands open"),
-    TROUBLE("door closed", door, false, "it is closed"),
-    TROUBLE("toner low", toner_low, true, "printing goes on"),
-    TROUBLE("toner out", toner_out, true, "printing stops"),
-    {"toner new", "", "a new cartridge",
-     [](Printer& p, std::string_view) {
-         p.set(Trouble::toner_low, false);
-         return p.set(Trouble::toner_out, false);
-     }},
-    TROUBLE("bin full", bin_full, true, "the output bin takes no more"),
-    TROUBLE("bin empty", bin_full, false, "somebody takes the pages out"),
-    TROUBLE("offline", offline, true, "as with the button on the panel"),
-    TROUBLE("online", offline, false, "and again"),
+        TROUBLE("paper out", paper_out, true, "tray 2 runs empty"),
+        TROUBLE("paper in", paper_out, false, "somebody fills it"),
+        TROUBLE("jam cleared", jam, false, "somebody pulls the paper out"),
+        TROUBLE("jam", jam, true, "the paper gets stuck"),
+        TROUBLE("door open", door, true, "the top cover stands open"),
+        TROUBLE("door closed", door, false, "it is closed"),
+        TROUBLE("toner low", toner_low, true, "printing goes on"),
+        TROUBLE("toner out", toner_out, true, "printing stops"),
+        {"toner new", "", "a new cartridge",
+         [](Printer& p, std::string_view) {
+             p.set(Trouble::toner_low, false);
+             return p.set(Trouble::toner_out, false);
+         }},
+        TROUBLE("bin full", bin_full, true, "the output bin takes no more"),
+        TROUBLE("bin empty", bin_full, false, "somebody takes the pages out"),
+        TROUBLE("offline", offline, true, "as with the button on the panel"),
+        TROUBLE("online", offline, false, "and again"),
 
-    {"speed", "BYTES", "bytes a second that it prints (64k, 2M); 0: as fast as they come",
-     [](Printer& p, std::string_view rest) { return p.engine_.speed = number(rest), ok; }},
-    {"hold data", "", "take no print data",
-     [](Printer& p, std::string_view) { return p.engine_.hold_data = true, ok; }},
-    {"hold ends", "", "do not confirm the end of jobs",
-     [](Printer& p, std::string_view) { return p.engine_.hold_acknowledgements = true, ok; }},
-    {"hold replies", "", "do not answer management requests",
-     [](Printer& p, std::string_view) { return p.management_.hold(true), ok; }},
-    {"release", "", "end all three",
-     [](Printer& p, std::string_view) {
-         p.engine_.hold_data = p.engine_.hold_acknowledgements = false;
-         return p.management_.hold(false), ok;
-     }},
+        {"speed", "BYTES", "bytes a second that it prints (64k, 2M); 0: as fast as they come",
+         [](Printer& p, std::string_view rest) { return p.engine_.speed = number(rest), ok; }},
+        {"hold data", "", "take no print data",
+         [](Printer& p, std::string_view) { return p.engine_.hold_data = true, ok; }},
+        {"hold ends", "", "do not confirm the end of jobs",
+         [](Printer& p, std::string_view) { return p.engine_.hold_acknowledgements = true, ok; }},
+        {"hold replies", "", "do not answer management requests",
+         [](Printer& p, std::string_view) { return p.management_.hold(true), ok; }},
+        {"release", "", "end all three",
+         [](Printer& p, std::string_view) {
+             p.engine_.hold_data = p.engine_.hold_acknowledgements = false;
+             return p.management_.hold(false), ok;
+         }},
 
-    {"config page", "", "the card's page about itself, as the panel's menu prints it",
-     [](Printer& p, std::string_view) { return p.configurationPage(); }, true},
-    {"menu", "OPERATION [TEXT]",
-     "one request of the panel's menu: 0 its title, 12 open, 15 to 24 walk, 13 save, 14 close",
-     [](Printer& p, std::string_view rest) { return p.menu(rest); }, true},
+        {"config page", "", "the card's page about itself, as the panel's menu prints it",
+         [](Printer& p, std::string_view) { return p.configurationPage(); }, true},
+        {"menu", "OPERATION [TEXT]",
+         "one request of the panel's menu: 0 its title, 12 open, 15 to 24 walk, 13 save, 14 close",
+         [](Printer& p, std::string_view rest) { return p.menu(rest); }, true},
 
-    {"cable out", "", "pull the card's network cable",
-     [](Printer& p, std::string_view) { return p.plugCable(false); }},
-    {"cable in", "", "and plug it in again", [](Printer& p, std::string_view) { return p.plugCable(true); }},
+        {"cable out", "", "pull the card's network cable",
+         [](Printer& p, std::string_view) { return p.plugCable(false); }},
+        {"cable in", "", "and plug it in again",
+         [](Printer& p, std::string_view) { return p.plugCable(true); }},
 
-    {"power off", "", "the printer and the card in it go dark",
-     [](Printer& p, std::string_view) { return p.powerOff(); }},
-    {"power on", "", "both start anew", [](Printer&, std::string_view) -> std::string { return "it is on\n"; }},
-    {"sleep", "", "save power until the card wakes it",
-     [](Printer& p, std::string_view) { return p.asleep_ = true, ok; }},
+        {"power off", "", "the printer and the card in it go dark",
+         [](Printer& p, std::string_view) { return p.powerOff(); }},
+        {"power on", "", "both start anew",
+         [](Printer&, std::string_view) -> std::string { return "it is on\n"; }},
+        {"sleep", "", "save power until the card wakes it",
+         [](Printer& p, std::string_view) { return p.asleep_ = true, ok; }},
 
-    {"objects", "[ID]", "the management objects, or those below ID",
-     [](Printer& p, std::string_view rest) { return p.listObjects(rest); }},
-    {"set", "ID VALUE", "change an object: a number or a text",
-     [](Printer& p, std::string_view rest) -> std::string {
-         std::string id(takeWord(rest));
-         const Object* object = p.objects_.find(objectId(id));
-         if (!object) return "? no such object\n";
-         const bool is_number = object->type == ObjectType::integer || object->type == ObjectType::enumeration;
-         is_number ? p.objects_.setNumber(id, number(rest)) : p.objects_.setText(id, rest);
-         return ok;
-     }},
-    {"trap", "ID", "tell the card about an object unasked",
-     [](Printer& p, std::string_view rest) -> std::string {
-         if (!p.objects_.find(objectId(rest))) return "? no such object\n";
-         return p.management_.sendTrap(objectId(rest)), ok;
-     }},
-    {"device-id", "TEXT", "tell the card another device ID",
-     [](Printer& p, std::string_view rest) {
-         return p.tell(pgp_ascii_status, device_id_text, std::string(rest)), ok;
-     }},
+        {"objects", "[ID]", "the management objects, or those below ID",
+         [](Printer& p, std::string_view rest) { return p.listObjects(rest); }},
+        {"set", "ID VALUE", "change an object: a number or a text",
+         [](Printer& p, std::string_view rest) -> std::string {
+             std::string id(takeWord(rest));
+             const Object* object = p.objects_.find(objectId(id));
+             if (!object) return "? no such object\n";
+             const bool is_number =
+                 object->type == ObjectType::integer || object->type == ObjectType::enumeration;
+             is_number ? p.objects_.setNumber(id, number(rest)) : p.objects_.setText(id, rest);
+             return ok;
+         }},
+        {"trap", "ID", "tell the card about an object unasked",
+         [](Printer& p, std::string_view rest) -> std::string {
+             if (!p.objects_.find(objectId(rest))) return "? no such object\n";
+             return p.management_.sendTrap(objectId(rest)), ok;
+         }},
+        {"device-id", "TEXT", "tell the card another device ID",
+         [](Printer& p, std::string_view rest) {
+             return p.tell(pgp_ascii_status, device_id_text, std::string(rest)), ok;
+         }},
 
-    {"say", "CHANNEL TEXT", "send a text to the job on a channel (tcpip, print, ipp ...)",
-     [](Printer& p, std::string_view rest) {
-         return p.onChannel(rest, [](PrintChannel& channel, std::string_view text) { channel.send(text, 0); });
-     }},
-    {"reset", "CHANNEL", "make the card drop what a channel carries",
-     [](Printer& p, std::string_view rest) {
-         return p.onChannel(rest, [&](PrintChannel& channel, std::string_view) {
-             iioPktHdrType request;
-             request.code = pgp_io_control;
-             request.channel = channel.number();
-             p.ask({request, "", nullptr});
-         });
-     }},
-    {"reclaim", "KIND", "ask packets back: 0 print data, 1 back channel, 2, 3 requests, 255 all",
-     [](Printer& p, std::string_view rest) { return p.tell(pgp_reclaim, uint8_t(number(rest)), ""), ok; }},
-    {"identify", "LEVEL [CLASS]", "introduce itself again, with another protocol level",
-     [](Printer& p, std::string_view rest) {
-         p.options_.protocol_level = uint16_t(number(takeWord(rest)));
-         if (!rest.empty()) p.options_.printer_class = number(rest);
-         p.management_.setProtocolLevel(p.options_.protocol_level);
-         p.identify();
-         constexpr uint8_t registration_packets = 3;
-         p.tell(pgp_reclaim, registration_packets, ""); // the card registers again when they come back to it
-         return ok;
-     }},
-    {"task", "NUMBER", "write the card's task register: 1 makes it start anew",
-     [](Printer& p, std::string_view rest) { return p.link_.commandCard(uint16_t(number(rest))), ok; }},
-    {"packet", "HEX", "post 32 bytes as a packet header, as they stand",
-     [](Printer& p, std::string_view rest) -> std::string {
-         uint8_t bytes[sizeof(iioPktHdrType)];
-         for (uint8_t& byte : bytes) {
-             if (rest.size() < 2 ||
-                 std::from_chars(rest.data(), rest.data() + 2, byte, 16).ptr != rest.data() + 2)
-                 return "? 64 hexadecimal digits\n";
-             rest.remove_prefix(2);
-         }
-         iioPktHdrType header;
-         std::memcpy(&header, bytes, sizeof header);
-         return p.link_.postRaw(header), ok;
-     }},
+        {"say", "CHANNEL TEXT", "send a text to the job on a channel (tcpip, print, ipp ...)",
+         [](Printer& p, std::string_view rest) {
+             return p.onChannel(rest,
+                                [](PrintChannel& channel, std::string_view text) { channel.send(text, 0); });
+         }},
+        {"reset", "CHANNEL", "make the card drop what a channel carries",
+         [](Printer& p, std::string_view rest) {
+             return p.onChannel(rest, [&](PrintChannel& channel, std::string_view) {
+                 iioPktHdrType request;
+                 request.code = pgp_io_control;
+                 request.channel = channel.number();
+                 p.ask({request, "", nullptr});
+             });
+         }},
+        {"reclaim", "KIND", "ask packets back: 0 print data, 1 back channel, 2, 3 requests, 255 all",
+         [](Printer& p, std::string_view rest) { return p.tell(pgp_reclaim, uint8_t(number(rest)), ""), ok; }},
+        {"identify", "LEVEL [CLASS]", "introduce itself again, with another protocol level",
+         [](Printer& p, std::string_view rest) {
+             p.options_.protocol_level = uint16_t(number(takeWord(rest)));
+             if (!rest.empty()) p.options_.printer_class = number(rest);
+             p.management_.setProtocolLevel(p.options_.protocol_level);
+             p.identify();
+             constexpr uint8_t registration_packets = 3;
+             p.tell(pgp_reclaim, registration_packets,
+                    ""); // the card registers again when they come back to it
+             return ok;
+         }},
+        {"task", "NUMBER", "write the card's task register: 1 makes it start anew",
+         [](Printer& p, std::string_view rest) { return p.link_.commandCard(uint16_t(number(rest))), ok; }},
+        {"packet", "HEX", "post 32 bytes as a packet header, as they stand",
+         [](Printer& p, std::string_view rest) -> std::string {
+             uint8_t bytes[sizeof(iioPktHdrType)];
+             for (uint8_t& byte : bytes) {
+                 if (rest.size() < 2 ||
+                     std::from_chars(rest.data(), rest.data() + 2, byte, 16).ptr != rest.data() + 2)
+                     return "? 64 hexadecimal digits\n";
+                 rest.remove_prefix(2);
+             }
+             iioPktHdrType header;
+             std::memcpy(&header, bytes, sizeof header);
+             return p.link_.postRaw(header), ok;
+         }},
 };
 
 #undef TROUBLE

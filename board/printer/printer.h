@@ -26,7 +26,7 @@ struct Options {
     std::string device_id = "MFG:Acme;MDL:Model 9;CMD:PJL,PCL,POSTSCRIPT;CLS:PRINTER;DES:Acme Model 9;";
     uint16_t protocol_level = 0x0130;
     uint32_t printer_class = 1;
-    bool serve_socket = false; // STATE/printer
+    bool serve_socket = false;          // STATE/printer
     std::function<void(bool in)> cable; // pulls the card's network cable, or plugs it in
 };
 

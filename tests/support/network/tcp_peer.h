@@ -16,7 +16,7 @@ public:
     bool connect();
     void send(int64_t bytes);    // until the card has confirmed it, but for the last segment
     void receive(int64_t bytes); // until that much has come
-    bool end(); // says that nothing more comes, and waits until the card has said so, too
+    bool end();                  // says that nothing more comes, and waits until the card has said so, too
     void close();
 
 private:
