@@ -102,6 +102,16 @@ const std::vector<Printer::Command> Printer::commands =
         {"cable in", "", "and plug it in again",
          [](Printer& p, std::string_view) { return p.plugCable(true); }},
 
+        {"listen", "PORT ADDRESS:PORT|off [udp]",
+         "open a port of the card, and lead its callers to a server of this machine",
+         [](Printer& p, std::string_view rest) { return p.listenAtCard(rest); }, true},
+        {"connect", "ADDRESS PORT", "a local port that leads there through the card",
+         [](Printer& p, std::string_view rest) { return p.bridge_.connect(rest); }},
+        {"lookup", "NAME", "ask the card for the addresses of a host",
+         [](Printer& p, std::string_view rest) { return p.lookUp(rest); }, true},
+        {"info", "CODE", "ask the card for a fact about its network",
+         [](Printer& p, std::string_view rest) { return p.networkFact(rest); }, true},
+
         {"power off", "", "the printer and the card in it go dark",
          [](Printer& p, std::string_view) { return p.powerOff(); }},
         {"power on", "", "both start anew",
@@ -127,9 +137,8 @@ const std::vector<Printer::Command> Printer::commands =
              return p.management_.sendTrap(objectId(rest)), ok;
          }},
         {"device-id", "TEXT", "tell the card another device ID",
-         [](Printer& p, std::string_view rest) {
-             return p.tell(pgp_ascii_status, device_id_text, std::string(rest)), ok;
-         }},
+         [](Printer& p,
+            std::string_view rest) { return p.tell(pgp_ascii_status, device_id_text, std::string(rest)), ok; }},
 
         {"say", "CHANNEL TEXT", "send a text to the job on a channel (tcpip, print, ipp ...)",
          [](Printer& p, std::string_view rest) {

@@ -14,6 +14,7 @@ void Printer::save() {
                        std::to_string(folder_.nextNumber()) + "\n";
     for (const auto& [name, value] : engine_.settings)
         text += "setting " + name + " " + value + "\n";
+    text += bridge_.save();
     text += objects_.save();
     if (text == saved_) return;
     const std::string path = statePath(), fresh = path + ".new";
@@ -38,6 +39,8 @@ void Printer::restore() {
             folder_.skipTo(number);
         } else if (what == "setting" && words >> name && std::getline(words >> std::ws, value))
             engine_.settings[name] = value;
+        else if (what == "listen")
+            bridge_.restoreLine(std::string_view(line).substr(what.size() + 1));
         else if (what == "object")
             objects_.restoreLine(std::string_view(line).substr(what.size() + 1));
     }

@@ -27,13 +27,14 @@ private:
 
 Printer::Printer(Slot& slot, Options options)
     : options_(std::move(options)), link_(slot), folder_(options_.printed_folder), management_(link_, objects_),
-      started_at_(std::time(nullptr)) {
+      network_(link_), bridge_(network_, [this] { called_.signal(); }), started_at_(std::time(nullptr)) {
     folder_.keepLeftovers();
     restore();
     link_.onUp = [this] { introduce(); };
     link_.onLost = [this] {
         for (auto& channel : channels_)
             channel->cardGone();
+        network_.cardGone();
         resetCard(); // it waits for that
     };
     management_.onRequest = [this] { refreshObjects(); };
@@ -75,6 +76,7 @@ uint64_t Printer::work() {
         printing |= channel->printing();
     }
     engine_.condition.setPrinting(printing);
+    bridge_.service();
     if (introduced_ && engine_.condition != told_) tellCondition();
     save();
     link_.service(); // sends what came up

@@ -8,6 +8,7 @@
 // with lines such as "paper out" or "jobs"; "help" lists them. The same lines work on the socket STATE/printer.
 
 #include "board/kernel/kernel.h"
+#include "board/printer/bridge.h"
 #include "board/printer/management_channel.h"
 #include "board/printer/objects.h"
 #include "board/printer/print_channel.h"
@@ -70,6 +71,7 @@ private:
     void askNext();
     void tell(uint8_t code, uint8_t sub_operation, std::string data);
     void mapChannels();
+    void mapNetworkChannels();
     void addPrintChannels(std::string_view mapping);
     void lendRegistrationPackets();
     void lendRegistrationPacket();
@@ -95,12 +97,20 @@ private:
     std::string configurationPage();
     std::string menu(std::string_view rest);
 
+    // What it does on the card's network (network.cpp)
+    std::string listenAtCard(std::string_view rest);
+    std::string lookUp(std::string_view name);
+    std::string networkFact(std::string_view code);
+    std::string networkAnswer(uint32_t code, std::string_view data, uint32_t* status);
+
     Options options_;
     Link link_;
     Engine engine_;
     JobFolder folder_;
     ObjectTree objects_;
     ManagementChannel management_;
+    CardNetwork network_;
+    Bridge bridge_;
     std::vector<std::unique_ptr<PrintChannel>> channels_;
     std::deque<PrintChannel::Finished> finished_;
     std::deque<Question> questions_;
