@@ -15,6 +15,7 @@
 
 #include <array>
 #include <concepts>
+#include <string>
 
 namespace http {
 
@@ -126,10 +127,20 @@ inline constexpr const char* fragment_shown = "1";
 inline const char* fragmentText(const char* text) {
     return text;
 }
-const char* numberText(int64_t number); // valid until the next call
+const char* numberText(int64_t number); // both valid until the next call
+const char* fragmentText(std::string text);
 template<std::integral Number>
 const char* fragmentText(Number number) {
     return numberText(static_cast<int64_t>(number));
+}
+
+// Whether a condition holds: a text does unless it is empty.
+template<class Value>
+bool fragmentHolds(const Value& value) {
+    return static_cast<bool>(value);
+}
+inline bool fragmentHolds(const std::string& text) {
+    return !text.empty();
 }
 
 } // namespace http

@@ -282,6 +282,12 @@ const char* numberText(int64_t number) {
     return text.c_str();
 }
 
+const char* fragmentText(std::string text) {
+    static std::string kept;
+    kept = std::move(text);
+    return kept.c_str();
+}
+
 std::string renderPage(EwsContext& context, const Document& document, std::string& headers) {
     std::string page;
     page.reserve(document.length * 2);

@@ -138,7 +138,7 @@ private:
             code += "#line " + number(static_cast<size_t>(expression.place.line)) + " " +
                     quoted(expression.place.file) + "\n    case " + number(i) + ": return ";
             code += expression.kind == Expression::condition
-                        ? "(" + expression.code + ") ? http::fragment_shown : nullptr"
+                        ? "http::fragmentHolds(" + expression.code + ") ? http::fragment_shown : nullptr"
                         : "fragmentText(" + expression.code + ")";
             code += ";\n";
         }
