@@ -112,6 +112,21 @@ void netstackFail(const char* message, const char* file, int line) {
     std::abort();
 }
 
+// Clients on a local network answer within a moment. Among this many handshakes, the oldest is one that nobody will end.
+int netstackMakeRoom(const tcp_pcb_listen* listener) {
+    if (listener->accepts_pending >= listener->backlog) return false;
+    constexpr int most_handshakes = 128;
+    int count = 0;
+    tcp_pcb* oldest = nullptr;
+    for (tcp_pcb* pcb = tcp_active_pcbs; pcb; pcb = pcb->next) { // the newest first
+        if (pcb->state != SYN_RCVD || pcb->listener != listener) continue;
+        ++count;
+        oldest = pcb;
+    }
+    if (count >= most_handshakes) tcp_abandon(oldest, false);
+    return true;
+}
+
 // An interface that is its own gateway has no router: everybody is on its link. Null stands for the gateway.
 const ip4_addr* netstackNextHop(const netif* interface, const ip4_addr* destination) {
     return ip4_addr_cmp(netif_ip4_gw(interface), netif_ip4_addr(interface)) ? destination : nullptr;

@@ -27,6 +27,7 @@
 #define IP_REASS_MAX_PBUFS 64
 #define IP_FRAG 1
 #define LWIP_ICMP 1
+#define LWIP_MULTICAST_PING 1 // how people look for a device that has only its link-local address
 #define LWIP_IGMP 1
 #define LWIP_DHCP 0
 #define LWIP_AUTOIP 0
@@ -70,7 +71,7 @@
 #define LWIP_TCP_KEEPALIVE 1
 #define TCP_KEEPCNT_DEFAULT 8U
 #define TCP_MSL 30000UL
-#define TCP_TMR_INTERVAL 100 // its finest time: what is lost is sent anew after some 600 ms instead of seconds
+#define TCP_TMR_INTERVAL 50 // its finest time: what is lost is sent anew after some 600 ms instead of seconds
 #define TCP_LISTEN_BACKLOG 1
 #define TCP_OOSEQ_MAX_BYTES TCP_WND
 #define TCP_OOSEQ_MAX_PBUFS 1024
@@ -85,11 +86,13 @@
 extern "C" {
 #endif
 struct tcp_pcb;
+struct tcp_pcb_listen;
 struct ip_addr;
 struct netif;
 struct ip4_addr;
 uint32_t netstackSequence(const struct ip_addr* local, uint16_t local_port, const struct ip_addr* remote,
                           uint16_t remote_port);
+int netstackMakeRoom(const struct tcp_pcb_listen* listener); // for one more handshake; 0: there is none
 const struct ip4_addr* netstackNextHop(const struct netif* interface, const struct ip4_addr* destination);
 #ifdef __cplusplus
 }

@@ -1,0 +1,84 @@
+# What lwIP 2.1.3 does wrong is mended in the source that was unpacked, piece by piece.
+
+# mend(FILE old new): `old` becomes `new`. Says so when neither is there.
+function(mend file old new)
+    file(READ ${lwip}/src/${file} source)
+    string(FIND "${source}" "${new}" done)
+    if(NOT done EQUAL -1)
+        return()
+    endif()
+    string(FIND "${source}" "${old}" place)
+    if(place EQUAL -1)
+        message(FATAL_ERROR "${lwip}/src/${file} is not the file that is mended here. Remove ${lwip} and try again.")
+    endif()
+    string(REPLACE "${old}" "${new}" source "${source}")
+    file(WRITE ${lwip}/src/${file} "${source}")
+endfunction()
+
+# A segment is cut in two when the peer's window is small, with the end mark of the stream on the first half as well:
+# the peer then takes the data for complete, and the rest is lost.
+mend(core/tcp_out.c "TCPH_SET_FLAG(useg->tcphdr, split_flags)" "TCPH_FLAGS_SET(useg->tcphdr, split_flags)")
+
+# A segment of one byte has no bytes after its first, but "between seqno + 1 and seqno" holds when it lies 2^31 ahead:
+# it would be cut where it has nothing, which ends the process.
+mend(core/tcp_in.c "TCP_SEQ_BETWEEN(pcb->rcv_nxt, seqno + 1, seqno + tcplen - 1)"
+    "(u32_t)(pcb->rcv_nxt - seqno - 1) < (u32_t)(tcplen - 1)")
+
+# A reassembled datagram begins with a header of its own. Whoever looks at the old one, as a fragment inside it makes the
+# stack do, finds something else, which ends the process.
+mend(core/ipv6/ip6.c [=[
+        ip6hdr = (struct ip6_hdr *)p->payload;
+        nexth]=] [=[
+        ip6hdr = (struct ip6_hdr *)p->payload;
+        ip_data.current_ip6_header = ip6hdr;
+        nexth]=])
+
+# Only connections that wait to be taken fill a listener's queue. Handshakes have a limit of their own, since anybody can
+# begin them under any name. Those that are under way when the queue fills up still get in.
+mend(core/tcp_in.c "if (pcb->accepts_pending >= pcb->backlog) {" "if (!netstackMakeRoom(pcb)) {")
+mend(core/tcp_in.c "    pcb->accepts_pending++;\n    tcp_set_flags(npcb, TF_BACKLOGPEND);\n"
+    "    /* counted when it is established */\n")
+mend(include/lwip/tcp.h "u8_t accepts_pending;" "u16_t accepts_pending;")
+
+# Of several segments that were lost together only the first was sent again at once, each other one after a time-out. As in
+# RFC 6582, an answer that confirms only a part of what was on its way then shows the next one that is missing.
+mend(core/tcp_out.c "      tcp_set_flags(pcb, TF_INFR);\n"
+    "      tcp_set_flags(pcb, TF_INFR);\n      pcb->rto_end = pcb->snd_nxt; /* until here */\n")
+mend(core/tcp_in.c [=[
+      if (pcb->flags & TF_INFR) {
+        tcp_clear_flags(pcb, TF_INFR);
+]=] [=[
+      const int partial = (pcb->flags & TF_INFR) && TCP_SEQ_LT(ackno, pcb->rto_end);
+      if ((pcb->flags & TF_INFR) && !partial) {
+        tcp_clear_flags(pcb, TF_INFR);
+]=])
+mend(core/tcp_in.c [=[
+      pcb->polltmr = 0;
+
+#if TCP_OVERSIZE
+      if (pcb->unsent == NULL) {]=] [=[
+      if (partial && tcp_rexmit(pcb) != ERR_OK) {
+        tcp_clear_flags(pcb, TF_INFR);
+      }
+
+      pcb->polltmr = 0;
+
+#if TCP_OVERSIZE
+      if (pcb->unsent == NULL) {]=])
+
+# Behind one of the last segments there are not enough others to show three times that it is missing. As in RFC 5827, as
+# many as there are will do.
+mend(core/tcp_in.c "if (pcb->dupacks >= 3) {" [=[if (pcb->dupacks >= 3 || (pcb->unacked && pcb->unacked->next &&
+          (!pcb->unacked->next->next || (pcb->dupacks == 2 && !pcb->unacked->next->next->next)))) {]=])
+
+# The first time-out is a second, and the first round trip decides about the next, as in RFC 6298; ten segments may leave
+# before the first answer, as in RFC 6928.
+mend(core/tcp.c "pcb->rto = 3000 / TCP_SLOW_INTERVAL;\n    pcb->sv = 3000 / TCP_SLOW_INTERVAL;"
+    "pcb->rto = pcb->sv = 1000 / TCP_SLOW_INTERVAL;")
+mend(core/tcp_in.c "      /* This is taken directly from VJs original code in his paper */\n" [=[
+      if (pcb->sa == 0 && pcb->sv == 1000 / TCP_SLOW_INTERVAL) {
+        pcb->sa = (s16_t)(m << 3);
+        pcb->sv = (s16_t)LWIP_MAX(m << 1, 3);
+      }
+]=])
+mend(core/tcp_in.c "LWIP_MIN((4U * (mss)), LWIP_MAX((2U * (mss)), 4380U))" "LWIP_MIN((10U * (mss)), LWIP_MAX((2U * (mss)), 14600U))")
