@@ -3,7 +3,7 @@
 #include "datastore/fail.h"
 #include "datastore/log.h"
 #include "datastore/nm.h"
-#include "datastore/system_keys.h"
+#include "settings/system.h"
 
 #include <algorithm>
 #include <cassert>

@@ -1,8 +1,8 @@
 #include "datastore/test_store.h"
 
 #include "datastore/saved_keys.h"
-#include "datastore/system_keys.h"
 #include "platform/errors.h"
+#include "settings/system.h"
 
 #include <gtest/gtest.h>
 #include <random>

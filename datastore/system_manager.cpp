@@ -2,11 +2,11 @@
 
 #include "datastore/dm.h"
 #include "datastore/log.h"
-#include "datastore/system_keys.h"
 #include "datastore/waiter.h"
 #include "platform/errors.h"
 #include "platform/io.h"
 #include "platform/task.h"
+#include "settings/system.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,7 +1,7 @@
 #include "datastore/system_manager.h"
 
-#include "datastore/system_keys.h"
 #include "datastore/test_store.h"
+#include "settings/system.h"
 
 #include <gtest/gtest.h>
 

@@ -20,7 +20,7 @@
 namespace vireo {
 
 // Keys and registrations
-static constexpr Application ztInitializeAppTable[] = {
+static constexpr StartStep ztInitializeAppTable[] = {
     {"secure storage", createSecStorage},
     {"firewall", startPolicy}, // before anybody can be reached
     {"firewall's catalogue of services", registerBuiltInServices},
@@ -31,7 +31,7 @@ static constexpr Application ztInitializeAppTable[] = {
 };
 
 // Tasks
-static constexpr Application ztActivateAppTable[] = {
+static constexpr StartStep ztActivateAppTable[] = {
     {"languages", nlsInit},
     {"build information", init_build_info},
     {"network port", openPortWhenLinked},

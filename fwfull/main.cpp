@@ -2,7 +2,7 @@
 
 #include "board/card/card.h"
 #include "platform/image.h"
-#include "startup/shutdown.h"
+#include "service/shutdown.h"
 #include "texts/tables.h"
 
 int main(int count, char** arguments) {

@@ -11,12 +11,12 @@
 namespace vireo {
 
 // Keys and registrations
-static constexpr Application ztInitializeAppTable[] = {
+static constexpr StartStep ztInitializeAppTable[] = {
     {"host access list", vireoAclInit},
 };
 
 // Tasks
-static constexpr Application ztActivateAppTable[] = {
+static constexpr StartStep ztActivateAppTable[] = {
     {"languages", nlsInit},
     {"build information", init_build_info},
     {"network port", openPortWhenLinked},

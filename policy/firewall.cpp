@@ -1,8 +1,8 @@
 #include "policy/firewall.h"
 
+#include "buffers/packet.h"
 #include "datastore/dm.h"
-#include "net/hooks.h"
-#include "net/packet.h"
+#include "net/stack/hooks.h"
 #include "policy/packet_facts.h"
 
 #include <algorithm>

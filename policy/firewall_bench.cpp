@@ -1,7 +1,7 @@
 // What the firewall costs each packet: with every rule in use, and the packet fitting only the last one.
 
-#include "net/hooks.h"
-#include "net/packet.h"
+#include "buffers/packet.h"
+#include "net/stack/hooks.h"
 #include "policy/firewall.h"
 #include "tests/support/network/frames.h"
 

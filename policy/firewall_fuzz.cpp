@@ -1,7 +1,7 @@
 // Packets of any kind against a firewall with rules, and records of any kind against the validators. However a packet is cut into
 // buffers, the answer is the same.
 
-#include "net/packet.h"
+#include "buffers/packet.h"
 #include "policy/firewall.h"
 #include "policy/validators.h"
 

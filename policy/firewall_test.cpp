@@ -1,6 +1,6 @@
 #include "policy/firewall.h"
 
-#include "net/packet.h"
+#include "buffers/packet.h"
 #include "tests/support/network/frames.h"
 #include "tests/support/network/wire_port.h"
 

@@ -1,6 +1,6 @@
 // From the stored policy to the rules of the firewall.
 
-#include "net/address_text.h"
+#include "net/sockets/address_text.h"
 #include "platform/bytes.h"
 #include "policy/firewall.h"
 #include "policy/policy.h"

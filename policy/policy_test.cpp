@@ -1,9 +1,8 @@
 #include "policy/policy.h"
 
-#include "datastore/system_keys.h"
 #include "datastore/system_manager.h"
 #include "datastore/test_store.h"
-#include "net/hooks.h"
+#include "net/stack/hooks.h"
 #include "platform/semaphore.h"
 #include "policy/firewall.h"
 #include "policy/high_level.h"
@@ -11,6 +10,7 @@
 #include "policy/predefined.h"
 #include "policy/rows.h"
 #include "policy/validators.h"
+#include "settings/system.h"
 #include "tests/support/network/frames.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "policy/predefined.h"
 
-#include "net/address_text.h"
+#include "net/sockets/address_text.h"
 #include "platform/bytes.h"
 #include "policy/rows.h"
 #include "texts/texts.h"

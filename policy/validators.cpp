@@ -1,6 +1,6 @@
 #include "policy/validators.h"
 
-#include "net/address_text.h"
+#include "net/sockets/address_text.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -2,7 +2,7 @@
 
 // The printer link's own buffers. They circulate: none is allocated while there are free ones.
 
-#include "net/zbuf.h"
+#include "buffers/zbuf.h"
 
 #include <cstdint>
 #include <memory>

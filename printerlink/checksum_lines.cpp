@@ -2,8 +2,8 @@
 
 #include "datastore/dm.h"
 #include "datastore/log.h"
-#include "printerlink/keys.h"
 #include "printerlink/printer_keys.h"
+#include "settings/printer.h"
 
 #include <cstring>
 #include <string>

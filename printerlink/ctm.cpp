@@ -6,8 +6,8 @@
 #include "platform/io.h"
 #include "platform/task.h"
 #include "printerlink/hlio_control.h"
-#include "printerlink/keys.h"
 #include "printerlink/pml_access.h"
+#include "settings/printer.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 #include "printerlink/device_id.h"
 
 #include "datastore/dm.h"
-#include "printerlink/keys.h"
+#include "settings/printer.h"
 
 #include <charconv>
 #include <cstring>

@@ -5,8 +5,8 @@
 #include "platform/semaphore.h"
 #include "platform/watchdog.h"
 #include "printerlink/hlio.h"
-#include "printerlink/keys.h"
 #include "printerlink/log_codes.h"
+#include "settings/printer.h"
 
 #include <algorithm>
 

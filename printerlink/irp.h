@@ -3,7 +3,7 @@
 // I/O request packets: what the printer device asks of the channels behind it. The device makes one for each
 // operation of a task and hands it to the channel's handler, which completes it at once or later.
 
-#include "net/zbuf.h"
+#include "buffers/zbuf.h"
 #include "printerlink/fifo.h"
 #include "printerlink/hlio_control.h"
 

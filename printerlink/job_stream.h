@@ -9,7 +9,7 @@
 //     qvJobStreamWriteEOJ(job, job_end);          or job_end_broken_off
 //     qvJobStreamClose(&job);
 
-#include "net/zbuf.h"
+#include "buffers/zbuf.h"
 #include "platform/resource.h"
 
 #include <cstdint>

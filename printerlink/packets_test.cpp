@@ -1,6 +1,6 @@
 #include "platform/task.h"
-#include "printerlink/keys.h"
 #include "printerlink/test_link.h"
+#include "settings/printer.h"
 
 #include <gtest/gtest.h>
 

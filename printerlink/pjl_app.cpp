@@ -9,8 +9,8 @@
 #include "platform/pipe.h"
 #include "platform/task.h"
 #include "printerlink/hlio_control.h"
-#include "printerlink/keys.h"
 #include "printerlink/pjl_parser.h"
+#include "settings/printer.h"
 
 #include <algorithm>
 #include <cstring>

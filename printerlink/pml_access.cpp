@@ -3,7 +3,7 @@
 #include "datastore/dm.h"
 #include "platform/io.h"
 #include "printerlink/hlio_control.h"
-#include "printerlink/keys.h"
+#include "settings/printer.h"
 
 #include <algorithm>
 #include <cstring>

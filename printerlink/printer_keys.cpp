@@ -1,7 +1,7 @@
 #include "printerlink/printer_keys.h"
 
 #include "datastore/dm.h"
-#include "printerlink/keys.h"
+#include "settings/printer.h"
 
 #include <cstring>
 #include <string_view>

@@ -1,6 +1,6 @@
 #pragma once
 
-// The keys that describe the printer (printerlink/keys.h), one value for each printer port.
+// The keys that describe the printer (settings/printer.h), one value for each printer port.
 
 #include "datastore/key.h"
 

@@ -6,9 +6,9 @@
 #include "platform/bytes.h"
 #include "printerlink/device_id.h"
 #include "printerlink/iio_mgr.h"
-#include "printerlink/keys.h"
 #include "printerlink/log_codes.h"
 #include "printerlink/printer_keys.h"
+#include "settings/printer.h"
 
 #include <algorithm>
 #include <climits>

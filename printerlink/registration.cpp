@@ -1,8 +1,8 @@
 #include "printerlink/registration.h"
 
 #include "datastore/dm.h"
-#include "printerlink/keys.h"
 #include "printerlink/transport.h"
+#include "settings/printer.h"
 
 namespace vireo {
 

@@ -6,8 +6,8 @@
 #include "platform/task.h"
 #include "printerlink/hlio.h"
 #include "printerlink/iio_mgr.h"
-#include "printerlink/keys.h"
 #include "printerlink/printer_keys.h"
+#include "settings/printer.h"
 
 #include <cstdio>
 

@@ -8,8 +8,8 @@
 #include "platform/io.h"
 #include "platform/task.h"
 #include "printerlink/hlio.h"
-#include "printerlink/keys.h"
 #include "printerlink/start.h"
+#include "settings/printer.h"
 
 #include <cstring>
 #include <filesystem>

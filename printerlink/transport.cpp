@@ -4,8 +4,8 @@
 #include "datastore/log.h"
 #include "platform/io.h"
 #include "platform/task.h"
-#include "printerlink/keys.h"
 #include "printerlink/log_codes.h"
+#include "settings/printer.h"
 
 #include <cstring>
 

@@ -2,7 +2,7 @@
 
 // A client of a print service, beside it on the same card: it comes over the loopback interface or to the card's own address.
 
-#include "net/socket.h"
+#include "net/sockets/socket.h"
 #include "platform/errors.h"
 #include "platform/task.h"
 

@@ -2,7 +2,7 @@
 
 // A listening socket that is served through a dispatcher. The concrete listener opens it.
 
-#include "net/socket.h"
+#include "net/sockets/socket.h"
 #include "reactor/file_descriptor.h"
 
 namespace vireo {

@@ -1,7 +1,7 @@
 #include "reactor/fd_devices.h"
 
 #include "datastore/log.h"
-#include "net/names.h"
+#include "net/sockets/names.h"
 #include "platform/errors.h"
 #include "platform/watchdog.h"
 

@@ -1,7 +1,7 @@
 #include "reactor/fd_devices.h"
 
-#include "net/names.h"
-#include "net/socket_address.h"
+#include "net/sockets/names.h"
+#include "net/sockets/socket_address.h"
 #include "platform/errors.h"
 
 #include <gtest/gtest.h>

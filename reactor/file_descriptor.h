@@ -3,7 +3,7 @@
 // A descriptor that is served through a dispatcher. Its owner hears once that it can be read or written, and hears of it again
 // after having done so: who is not ready for more data simply does not read.
 
-#include "net/zbuf.h"
+#include "buffers/zbuf.h"
 #include "reactor/dispatcher.h"
 
 namespace vireo {

@@ -1,9 +1,9 @@
 #pragma once
 
-// A buffer chain (net/zbuf.h) on its way through a service, or a control request in its place. It is a note about the chain,
+// A buffer chain (buffers/zbuf.h) on its way through a service, or a control request in its place. It is a note about the chain,
 // not its owner: whoever holds the chain last deletes it.
 
-#include "net/zbuf.h"
+#include "buffers/zbuf.h"
 #include "printerlink/hlio_control.h"
 
 namespace vireo {

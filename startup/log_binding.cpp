@@ -2,11 +2,11 @@
 
 #include "datastore/dm.h"
 #include "datastore/log_outlets.h"
-#include "net/interface.h"
-#include "net/socket.h"
+#include "net/sockets/socket.h"
+#include "net/stack/interface.h"
 #include "platform/attempt.h"
-#include "printerlink/keys.h"
 #include "printerlink/start.h"
+#include "settings/printer.h"
 #include "texts/texts.h"
 #include "texts/utf8.h"
 

@@ -2,12 +2,12 @@
 
 #include "datastore/dm.h"
 #include "datastore/waiter.h"
-#include "net/end.h"
-#include "net/interface.h"
+#include "net/drivers/end.h"
+#include "net/drivers/port_control.h"
 #include "net/ipconfig/device_facts.h"
-#include "net/port_control.h"
-#include "net/port_keys.h"
+#include "net/stack/interface.h"
 #include "platform/task.h"
+#include "settings/network_port.h"
 
 namespace vireo {
 

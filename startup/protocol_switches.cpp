@@ -2,15 +2,15 @@
 
 #include "datastore/dm.h"
 #include "datastore/log.h"
-#include "datastore/system_keys.h"
 #include "datastore/waiter.h"
-#include "net/socket.h"
+#include "net/sockets/socket.h"
 #include "platform/alarm.h"
 #include "platform/errors.h"
 #include "platform/manufacturing.h"
 #include "platform/pipe.h"
 #include "platform/task.h"
-#include "printerlink/keys.h"
+#include "settings/printer.h"
+#include "settings/system.h"
 
 #include <cstring>
 

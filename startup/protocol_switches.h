@@ -4,7 +4,7 @@
 // the stack's state key, waits until all modules that were told have acknowledged it, or long enough, and finishes the
 // switch. A change that comes meanwhile is applied after.
 
-#include "datastore/system_keys.h"
+#include "settings/system.h"
 
 namespace vireo {
 

@@ -6,22 +6,22 @@
 // What differs between the products is data: a product says which parts it has, and lists its services. To add a service,
 // add its rows to that list (fwfull/applications.cpp) and change nothing else.
 
-#include "net/stack_start.h"
+#include "net/stack/stack_start.h"
 
 #include <span>
 
 namespace vireo {
 
 // A service's step. A failure is said on the console and in the log, and does not stop the others.
-struct Application {
+struct StartStep {
     const char* name;
     int (*start)(); // 0, or negative
 };
 
 struct Product {
-    std::span<const Application>
+    std::span<const StartStep>
         initialise; // all of these come before the first of the next: keys and registrations
-    std::span<const Application> activate; // tasks
+    std::span<const StartStep> activate; // tasks
     NetworkKind network =
         NetworkKind::full;            // the reduced one has IPv4 only, with an address that is set by hand
     bool wakes_printer_to_end = true; // so that it takes what is still on its way to it
@@ -35,7 +35,5 @@ int started() {
 }
 
 extern const Product this_product; // each program has one
-
-bool hasStarted(); // every service was started, and settings are saved from here on
 
 } // namespace vireo

@@ -2,7 +2,7 @@
 
 #include "datastore/dm.h"
 #include "datastore/log.h"
-#include "printerlink/keys.h"
+#include "settings/printer.h"
 
 #include <algorithm>
 

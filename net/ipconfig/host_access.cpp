@@ -2,7 +2,7 @@
 
 #include "datastore/dm.h"
 #include "net/ipconfig/addresses.h"
-#include "net/qv_net.h"
+#include "net/sockets/socket.h"
 #include "platform/bytes.h"
 
 #include <cstring>
@@ -73,21 +73,6 @@ uint32_t tcpClientIpAddress(int descriptor) {
     int length = sizeof peer;
     if (getpeername(descriptor, reinterpret_cast<sockaddr*>(&peer), &length) < 0) return 0;
     return ipv4Of(reinterpret_cast<const sockaddr*>(&peer));
-}
-
-uint32_t loam_tcpClientIpAddress(vireo_resource_t* socket) {
-    sockaddr_storage peer;
-    int length = sizeof peer;
-    auto* address = reinterpret_cast<sockaddr*>(&peer);
-    return qvNetGetPeerName(socket, address, &length) == qv_ok ? ipv4Of(address) : 0;
-}
-
-int loam_tcpClientInetAddress(vireo_resource_t* socket, char text[46]) {
-    sockaddr_storage peer;
-    int length = sizeof peer;
-    if (qvNetGetPeerName(socket, reinterpret_cast<sockaddr*>(&peer), &length) != qv_ok) return -1;
-    const void* address = peer.ss_data + (peer.ss_family == family_ipv4 ? 2 : 6);
-    return qvInet_ntop(peer.ss_family, address, text, 46) ? 0 : -1;
 }
 
 int qvUtilProcessAccessList(TmSession session, Key key, const AccessEntry* wanted, int length, int index) {

@@ -4,8 +4,7 @@
 // may.
 
 #include "datastore/tm.h"
-#include "net/socket_address.h"
-#include "platform/resource.h"
+#include "net/sockets/socket_address.h"
 
 namespace vireo {
 
@@ -22,9 +21,6 @@ bool tcpValidateHost(uint32_t address);       // loopback always may
 bool validateIpHost(const sockaddr* peer);    // native IPv6 clients are not judged
 bool qvUtilTcpValidateHost(uint32_t address); // the same without the exception for loopback
 uint32_t tcpClientIpAddress(int descriptor);  // a socket's peer; 0 when it is no IPv4 host
-uint32_t loam_tcpClientIpAddress(vireo_resource_t* socket);
-int loam_tcpClientInetAddress(vireo_resource_t* socket,
-                              char text[46]); // the peer's address of either family; 0 or -1
 uint32_t ipv4Of(const sockaddr* address);     // also out of ::ffff:a.b.c.d; else 0
 
 // The line interface's way to change the list: {0, 0} clears it, {0, mask} changes the last entry's mask,

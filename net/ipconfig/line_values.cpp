@@ -1,6 +1,6 @@
 #include "net/ipconfig/line_values.h"
 
-#include "datastore/system_keys.h"
+#include "settings/system.h"
 
 #include <algorithm>
 #include <charconv>

@@ -2,9 +2,9 @@
 
 #include "datastore/dm.h"
 #include "datastore/nm.h"
-#include "datastore/system_keys.h"
 #include "net/ipconfig/line_values.h"
 #include "platform/alarm.h"
+#include "settings/system.h"
 
 #include <gtest/gtest.h>
 

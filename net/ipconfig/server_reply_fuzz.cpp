@@ -5,7 +5,7 @@
 
 #include "board/kernel/kernel.h"
 #include "datastore/nm.h"
-#include "net/capture.h"
+#include "net/capture/capture.h"
 #include "platform/alarm.h"
 #include "tests/support/network/ip_manager.h"
 

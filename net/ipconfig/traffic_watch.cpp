@@ -1,7 +1,7 @@
 #include "net/ipconfig/traffic_watch.h"
 
 #include "datastore/dm.h"
-#include "net/capture.h"
+#include "net/capture/capture.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/fallback.h"

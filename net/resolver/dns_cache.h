@@ -1,11 +1,10 @@
 #pragma once
 
 // Remembers what name servers answered, as long as they say, and as the setting for it allows: eight answers,
-// each by its name and family. Both kinds of look-up, for a host (net/qv_net.h) and for address information
-// (net/names.h), ask here first.
+// each by its name and family. Both kinds of look-up, for a host (`hostent`) and for address information
+// (net/sockets/names.h), ask here first.
 
-#include "net/names.h"
-#include "net/qv_net.h"
+#include "net/sockets/names.h"
 
 #include <string>
 #include <vector>

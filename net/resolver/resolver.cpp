@@ -1,11 +1,11 @@
 #include "net/resolver/resolver.h"
 
 #include "datastore/crypto.h"
-#include "net/address_text.h"
-#include "net/hooks.h"
-#include "net/names.h"
 #include "net/resolver/dns_cache.h"
-#include "net/socket.h"
+#include "net/sockets/address_text.h"
+#include "net/sockets/names.h"
+#include "net/sockets/socket.h"
+#include "net/stack/hooks.h"
 #include "platform/errors.h"
 #include "platform/task.h"
 
@@ -113,7 +113,7 @@ std::vector<std::string> fullNames(const std::string& name) {
     return names;
 }
 
-// --------------------------------------------------------------------------------------------- for net/names.h
+// --------------------------------------------------------------------------------------------- for net/sockets/names.h
 
 uint32_t hostAddress(const char* name) {
     hostent entry;

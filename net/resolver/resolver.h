@@ -1,6 +1,6 @@
 #pragma once
 
-// The resolver: asks name servers for the addresses of hosts. Look-ups go through net/names.h, which comes here
+// The resolver: asks name servers for the addresses of hosts. Look-ups go through net/sockets/names.h, which comes here
 // for what the host table does not know.
 
 #include "net/resolver/dns_message.h"

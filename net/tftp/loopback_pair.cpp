@@ -1,4 +1,4 @@
-#include "net/socket.h"
+#include "net/sockets/socket.h"
 #include "net/tftp/tftp_client.h"
 
 namespace vireo {

@@ -1,7 +1,7 @@
 #include "net/tftp/tftp_client.h"
 
-#include "net/names.h"
-#include "net/socket.h"
+#include "net/sockets/names.h"
+#include "net/sockets/socket.h"
 #include "net/tftp/tftp_packet.h"
 #include "platform/errors.h"
 #include "platform/semaphore.h"

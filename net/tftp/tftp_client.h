@@ -10,7 +10,7 @@
 //
 // One transfer runs at a time; others wait for their turn.
 
-#include "net/socket_address.h"
+#include "net/sockets/socket_address.h"
 #include "platform/message_queue.h"
 
 #include <cstdint>

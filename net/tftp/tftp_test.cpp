@@ -1,6 +1,6 @@
 #include "net/tftp/tftp_client.h"
 
-#include "net/socket.h"
+#include "net/sockets/socket.h"
 #include "net/tftp/tftp_packet.h"
 #include "platform/errors.h"
 #include "platform/task.h"

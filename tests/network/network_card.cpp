@@ -8,10 +8,10 @@
 #include "board/ethernet/umac.h"
 #include "board/ethernet/wires.h"
 #include "board/kernel/kernel.h"
-#include "net/rtl_driver.h"
-#include "net/socket.h"
+#include "net/drivers/rtl_driver.h"
+#include "net/drivers/umac_driver.h"
+#include "net/sockets/socket.h"
 #include "net/tftp/tftp_client.h"
-#include "net/umac_driver.h"
 #include "platform/task.h"
 #include "tests/support/network/real_port.h"
 

@@ -2,9 +2,9 @@
 
 #include "board/ethernet/umac.h"
 #include "datastore/dm.h"
-#include "datastore/system_keys.h"
-#include "net/stack_start.h"
-#include "net/umac_driver.h"
+#include "net/drivers/umac_driver.h"
+#include "net/stack/stack_start.h"
+#include "settings/system.h"
 #include "tests/support/network/real_port.h"
 #include "tests/support/network/wire_port.h"
 

@@ -2,8 +2,8 @@
 
 // The network with a real driver under it, for benchmarks, fuzzers and tests of the whole card.
 
-#include "net/end.h"
-#include "net/interface.h"
+#include "net/drivers/end.h"
+#include "net/stack/interface.h"
 
 #include <string>
 

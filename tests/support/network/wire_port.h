@@ -4,7 +4,7 @@
 // to it. What plugs into the jack is up to the test: peers in the process, or the host's own stack.
 
 #include "board/ethernet/test_wire.h"
-#include "net/end.h"
+#include "net/drivers/end.h"
 #include "platform/bytes.h"
 
 #include <string>

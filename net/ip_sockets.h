@@ -1,9 +1,0 @@
-#pragma once
-
-#include "net/socket_core.h"
-
-namespace vireo {
-
-SocketMaker ipSockLibInit(); // the back end of IPv4 and IPv6
-
-} // namespace vireo

@@ -1,0 +1,63 @@
+// The host's library does these well, and without waiting.
+
+#include "net/sockets/address_text.h"
+
+#include <arpa/inet.h>
+#include <cstdio>
+
+namespace vireo {
+namespace {
+
+int hostFamily(int family) {
+    return family == family_ipv4 ? AF_INET : family == family_ipv6 ? AF_INET6 : AF_UNSPEC;
+}
+
+} // namespace
+
+uint32_t inet_addr(const char* text) {
+    return ::inet_addr(text);
+}
+
+int inet_aton(const char* text, uint32_t* address) {
+    in_addr result;
+    if (!::inet_aton(text, &result)) return 0;
+    *address = result.s_addr;
+    return 1;
+}
+
+void inet_ntoa_b(uint32_t address, char* text) {
+    inet_ntop(family_ipv4, &address, text, ipv4_text_size);
+}
+
+char* inet_ntoa(uint32_t address) {
+    static thread_local char text[ipv4_text_size];
+    inet_ntoa_b(address, text);
+    return text;
+}
+
+uint32_t inet_network(const char* text) {
+    return ::inet_network(text);
+}
+uint32_t inet_netof(uint32_t address) {
+    return ::inet_netof({address});
+}
+uint32_t inet_lnaof(uint32_t address) {
+    return ::inet_lnaof({address});
+}
+uint32_t inet_makeaddr(uint32_t network, uint32_t host) {
+    return ::inet_makeaddr(network, host).s_addr;
+}
+
+void inet_netof_string(const char* address, char* network) {
+    inet_ntoa_b(inet_makeaddr(inet_netof(inet_addr(address)), 0), network);
+}
+
+int inet_pton(int family, const char* text, void* address) {
+    return ::inet_pton(hostFamily(family), text, address);
+}
+
+const char* inet_ntop(int family, const void* address, char* text, int size) {
+    return size > 0 ? ::inet_ntop(hostFamily(family), address, text, socklen_t(size)) : nullptr;
+}
+
+} // namespace vireo
