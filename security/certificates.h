@@ -1,7 +1,8 @@
 #pragma once
 
-// What the secure storage asks of keys and certificates before it takes them.
+// What certificates and keys say, in DER.
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -11,5 +12,8 @@ bool isCertificate(std::string_view der); // exactly one, with nothing behind it
 bool isPrivateKey(std::string_view der);
 bool certificateMatches(std::string_view certificate, std::string_view private_key);
 std::string sha1FingerPrint(std::string_view der); // 40 hexadecimal digits; "" when the library fails
+
+// At a time in seconds since 1970: 0, or why not, as in `CertificateDates` (security/sec_utils.h).
+int checkCertificateDates(std::string_view certificate, int64_t now);
 
 } // namespace vireo

@@ -54,6 +54,7 @@ public:
 private:
     friend class TlsConnection;
     explicit TlsContext(void* context) : context_(context) {}
+    static std::shared_ptr<const TlsContext> finish(void* context, bool is_good);
     void* context_; // the library's
 };
 

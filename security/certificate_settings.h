@@ -1,0 +1,7 @@
+#pragma once
+
+namespace vireo {
+
+int createCertificateSettings(); // start-up only: the keys of settings/certificates.h
+
+} // namespace vireo
