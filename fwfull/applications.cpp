@@ -11,6 +11,7 @@
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
 #include "printsvc/raw_port.h"
+#include "security/certificate_settings.h"
 #include "security/secure_storage.h"
 #include "startup/image_facts.h"
 #include "startup/port_access.h"
@@ -22,6 +23,7 @@ namespace vireo {
 // Keys and registrations
 static constexpr StartStep ztInitializeAppTable[] = {
     {"secure storage", createSecStorage},
+    {"certificates and TLS", createCertificateSettings},
     {"firewall", startPolicy}, // before anybody can be reached
     {"firewall's catalogue of services", registerBuiltInServices},
     {"host access list", vireoAclInit},
