@@ -19,7 +19,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_ipv6_domain_name = 0x98501004, key_ipv6_dns_servers = 0x9050100B;
 constexpr Key key_search_list_shown = 0x08012035; // 1 after the entries were made anew
 constexpr Key res_keys[] = {
     key_ipv6_domain_name, key_ipv6_dns_servers, loamKeyTcpConfigTCPIPv6State, key_primary_dns,
