@@ -78,10 +78,7 @@ std::string Condition::statusBytes() const {
     for (const TroubleInfo& row : troubles)
         if (has(row.trouble))
             bytes[row.status_index] = std::max(bytes[row.status_index], char(row.status_value));
-    if (stopped()) {
-        bytes[status_not_ready] = 1;
-        if (online()) bytes[status_needs_intervention] = 1;
-    }
+    if (stopped()) bytes[status_not_ready] = bytes[status_needs_intervention] = 1;
     bytes[status_busy] = bytes[status_processing] = printing_;
     return bytes;
 }

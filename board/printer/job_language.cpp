@@ -96,10 +96,17 @@ const JobLanguage::Command JobLanguage::commands[] = {
 
 JobLanguage::JobLanguage(JobLanguageHost& host) : host_(host) {}
 
-void JobLanguage::add(std::string_view data) {
-    while (!data.empty())
-        data.remove_prefix(in_commands_ ? addCommands(data) : addPages(data));
+size_t JobLanguage::add(std::string_view data, bool with_pages) {
+    const size_t whole = data.size();
+    while (!data.empty() && host_.takesAnswers()) {
+        const size_t taken = in_commands_ ? addCommands(data, with_pages)
+                             : with_pages ? addPages(data)
+                                          : addExit(data);
+        if (taken == 0 && !with_pages) break;
+        data.remove_prefix(taken);
+    }
     tellPages();
+    return whole - data.size();
 }
 
 // --------------------------------------------------------------------------------------------------- page data
@@ -129,6 +136,12 @@ size_t JobLanguage::addPages(std::string_view data) {
     return data.size();
 }
 
+// Of page data, only the exit that ends what was there before.
+size_t JobLanguage::addExit(std::string_view data) {
+    const std::string_view rest = universal_exit.substr(matched_);
+    return isStartOf(data, rest) ? addPages(data.substr(0, rest.size())) : 0;
+}
+
 void JobLanguage::addPageData(std::string_view data) {
     if (data.empty()) return;
     has_pages_ = true;
@@ -144,9 +157,10 @@ void JobLanguage::tellPages() {
 // ---------------------------------------------------------------------------------------------------- commands
 
 // Whatever is neither a command nor an exit begins the page data.
-size_t JobLanguage::addCommands(std::string_view data) {
+size_t JobLanguage::addCommands(std::string_view data, bool with_pages) {
     size_t end = data.find('\n');
     size_t taken = end == data.npos ? data.size() : end + 1;
+    const std::string before = line_;
     line_.append(data.substr(0, taken));
     while (line_.starts_with(universal_exit)) {
         line_.erase(0, universal_exit.size());
@@ -162,6 +176,10 @@ size_t JobLanguage::addCommands(std::string_view data) {
         std::string line = std::exchange(line_, {});
         obey(std::string_view(line).substr(prefix.size()));
     } else if (!isStartOf(line_, universal_exit)) {
+        if (!with_pages) {
+            line_ = before;
+            return 0;
+        }
         in_commands_ = false;
         pages_ += page_count_.pages();
         page_count_ = {};

@@ -19,6 +19,7 @@ using Settings = std::map<std::string, std::string, std::less<>>;
 struct JobLanguageHost {
     virtual ~JobLanguageHost() = default;
     virtual void answer(std::string_view text) = 0; // on the back channel
+    virtual bool takesAnswers() const { return true; }
     virtual const Condition& condition() const = 0;
     virtual unsigned pagesPrinted() const = 0; // in the printer's life, without this job's
     virtual void showReadyText(std::string text) = 0;
@@ -29,15 +30,19 @@ class JobLanguage {
 public:
     explicit JobLanguage(JobLanguageHost& host);
 
-    void add(std::string_view data);
+    // Obeys the data, and returns how much of it: with `with_pages` false it stops before page data, and everywhere
+    // while the host holds enough answers.
+    size_t add(std::string_view data, bool with_pages = true);
+    bool inPages() const { return !in_commands_; }
     bool hasPages() const { return has_pages_; } // there was more than job language
     int pages() const { return pages_ + page_count_.pages(); }
 
     void conditionChanged(); // tells the job when it asked for that
 
 private:
-    size_t addPages(std::string_view data); // both return how much they took
-    size_t addCommands(std::string_view data);
+    size_t addPages(std::string_view data); // each returns how much it took
+    size_t addExit(std::string_view data);
+    size_t addCommands(std::string_view data, bool with_pages = true);
     void addPageData(std::string_view data);
     void obey(std::string_view line);
     void tellPages();

@@ -11,10 +11,15 @@ using backplane::Register;
 
 namespace {
 
-constexpr uint16_t ring_slots = 128, slot_size = sizeof(iioPktHdrType);
+constexpr uint16_t ring_slots = 255, slot_size = sizeof(iioPktHdrType);
 constexpr uint32_t printer_ring = 0x1000, card_ring = printer_ring + ring_slots * slot_size,
                    memory_begin = card_ring + ring_slots * slot_size;
-constexpr uint32_t block_unit = 64, most_tags = (1u << 25) - 1;
+constexpr uint32_t block_unit = 64;
+
+// A tag is a running number above the loan's place.
+constexpr int place_bits = 8;
+constexpr uint32_t most_tags = (1u << (32 - place_bits)) - 1, place_mask = (1u << place_bits) - 1;
+static_assert(ring_slots <= place_mask);
 constexpr uint64_t dead_after = 15 * kernel::ticks_per_second;
 
 uint32_t rounded(uint32_t size) {
@@ -112,7 +117,7 @@ void Link::postWaiting() {
             size_t place = 0;
             while (loans_[place].tag)
                 place++;
-            packet.header.tag = next_tag_ << 7 | uint32_t(place);
+            packet.header.tag = next_tag_ << place_bits | uint32_t(place);
             next_tag_ = next_tag_ % most_tags + 1;
             loans_[place] = {std::move(packet.answered), packet.header.tag};
             lent_++;
@@ -132,8 +137,10 @@ void Link::takeAnswers() {
         iioPktHdrType header;
         slot_.printerRead(&header, card_ring + uint32_t(consumer_) * slot_size, slot_size);
         consumer_ = uint16_t((consumer_ + 1) % ring_slots);
-        Loan& loan = loans_[header.tag % ring_slots % loans_.size()];
-        if (!header.tag || loan.tag != header.tag) continue; // an answer to a raw packet
+        const uint32_t place = header.tag & place_mask;
+        if (!header.tag || place >= loans_.size() || loans_[place].tag != header.tag)
+            continue; // an answer to a raw packet
+        Loan& loan = loans_[place];
         Answer answered = std::exchange(loan, {}).answered;
         lent_--;
         answered(header);

@@ -47,7 +47,17 @@ std::string Printer::panelAnswer(iioPktHdrType request, std::string_view text) {
     called_.signal();
     for (int ticks = 0; ticks < patience && !exchange->answered; ticks++)
         kernel::sleep(1);
+    if (!exchange->answered) takeBackRequests();
     return exchange->data;
+}
+
+// A card whose menu task is not there keeps them for ever, and the ring has only so many.
+void Printer::takeBackRequests() {
+    constexpr uint8_t panel_requests = 2;
+    lock_.wait();
+    if (introduced_) tell(pgp_reclaim, panel_requests, "");
+    lock_.signal();
+    called_.signal();
 }
 
 // The page ends with an answer that has no text.

@@ -12,8 +12,11 @@ using namespace backplane;
 namespace {
 
 constexpr uint32_t buffer_size = 0xFF00, buffers_lent = 2, largest_answer = 1024;
-constexpr size_t most_answers = 8;
+constexpr size_t most_answers = 8, most_waiting = 64;
 constexpr uint64_t second = 1'000'000'000, retry_after = second;
+constexpr uint64_t reader_patience = 10 * second;
+constexpr uint64_t time_credit =
+    second / 50; // the printer wakes up in steps of the clock, and makes up for them
 constexpr uint64_t page_ends_after = 5 * second;
 
 } // namespace
@@ -49,17 +52,20 @@ uint64_t PrintChannel::service(uint64_t now) {
     return next || jobs_.empty() ? next : now + page_ends_after;
 }
 
+// A printer in trouble still answers: only pages wait for a person.
 uint64_t PrintChannel::printFilled(uint64_t now) {
     while (!filled_.empty()) {
-        if (engine_.hold_data || (engine_.condition.stopped() && !engine_.condition.has(Trouble::folder)))
-            return 0;
+        if (engine_.hold_data) return 0;
         const uint64_t free_at = std::max(retry_at_, engine_.speed ? engine_.busy_until : 0);
         if (now < free_at) return free_at;
+        const bool stopped = engine_.condition.stopped() && !engine_.condition.has(Trouble::folder);
         const iioPktHdrType filled = filled_.front();
-        if (!std::exchange(front_printed_, true)) print(filled);
+        if (!print(filled, !stopped)) return takesAnswers() ? 0 : full_since_ + reader_patience;
+        const Job* job = find(filled.job);
+        if (stopped && filled.action == action_end_of_job && job && job->language.inPages()) return 0;
         if (!finish(filled)) return retry_at_ = now + retry_after;
         filled_.pop_front();
-        front_printed_ = false;
+        front_taken_ = 0;
         lend(filled.address);
     }
     return 0;
@@ -68,7 +74,7 @@ uint64_t PrintChannel::printFilled(uint64_t now) {
 // A page from outside any job (the card's own error report) has no end mark.
 void PrintChannel::closeLoosePage(uint64_t now) {
     Job* page = find(0);
-    if (page && now >= page->last_data + page_ends_after) close(*page, true);
+    if (page && filled_.empty() && now >= page->last_data + page_ends_after) close(*page, true);
 }
 
 PrintChannel::Job* PrintChannel::find(uint32_t value) {
@@ -82,18 +88,23 @@ PrintChannel::Job& PrintChannel::jobOf(uint32_t value) {
     return *jobs_.emplace_back(std::make_unique<Job>(*this, value));
 }
 
-void PrintChannel::print(const iioPktHdrType& filled) {
+// Goes on where it stopped. False when some of the data must wait.
+bool PrintChannel::print(const iioPktHdrType& filled, bool with_pages) {
     const uint8_t* data = link_.slot().memory(filled.address, filled.length);
-    if (!data || filled.length == 0 || filled.length > buffer_size) return;
+    if (!data || filled.length > buffer_size || front_taken_ == filled.length) return true;
     Job& job = jobOf(filled.job);
     job.last_data = kernel::nanoseconds();
     answering_ = filled.job;
-    job.file.append(data, filled.length);
-    job.language.add({reinterpret_cast<const char*>(data), filled.length});
+    data += front_taken_;
+    const size_t taken =
+        job.language.add({reinterpret_cast<const char*>(data), filled.length - front_taken_}, with_pages);
+    job.file.append(data, taken);
+    front_taken_ += uint32_t(taken);
     if (job.language.hasPages()) job.file.begin();
     if (engine_.speed)
-        engine_.busy_until =
-            std::max(engine_.busy_until, job.last_data) + filled.length * second / engine_.speed;
+        engine_.busy_until = std::max(engine_.busy_until + time_credit, job.last_data) - time_credit +
+                             taken * second / engine_.speed;
+    return front_taken_ == filled.length;
 }
 
 bool PrintChannel::store(bool stored) {
@@ -147,10 +158,11 @@ void PrintChannel::confirm(uint8_t status, uint32_t job) {
 
 void PrintChannel::cardGone() {
     filled_.clear();
-    front_printed_ = false;
+    front_taken_ = 0;
     unconfirmed_.clear();
     unsent_.clear();
     sending_ = 0;
+    full_since_ = 0;
     for (auto& job : std::exchange(jobs_, {})) {
         job->file.finish(false); // when that fails, the next start keeps it
         engine_.pages_printed += uint32_t(job->language.pages());
@@ -160,14 +172,20 @@ void PrintChannel::cardGone() {
 
 // ------------------------------------------------------------------------------------------------ back channel
 
-// What nobody reads stays with the card, and keeps its packet. So little of it is on the way at a time, and what
-// does not fit behind that is lost, as in any printer.
+// What nobody reads stays with the card, and keeps its packet. So little of it is on the way at a time, and no more of
+// a job is read while its answers wait. Where nobody takes them for long, they are lost, as in any printer.
 void PrintChannel::send(std::string_view data, uint32_t job) {
     for (; !data.empty(); data.remove_prefix(std::min<size_t>(data.size(), largest_answer)))
-        if (unsent_.size() < most_answers)
+        if (unsent_.size() < most_waiting)
             unsent_.push_back({job, std::string(data.substr(0, largest_answer))});
     while (!unsent_.empty() && sending_ < most_answers)
         sendFirst();
+    if (unsent_.size() >= most_answers && !full_since_) full_since_ = kernel::nanoseconds();
+}
+
+bool PrintChannel::takesAnswers() const {
+    return unsent_.size() < most_answers ||
+           (full_since_ && kernel::nanoseconds() >= full_since_ + reader_patience);
 }
 
 void PrintChannel::sendFirst() {
@@ -184,6 +202,7 @@ void PrintChannel::sendFirst() {
     link_.post(header, [this, address = header.address](const iioPktHdrType&) {
         link_.memory().free(address, largest_answer);
         sending_--;
+        full_since_ = 0;
         send({}, 0);
     });
 }

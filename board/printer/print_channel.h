@@ -64,7 +64,7 @@ private:
     void lend(uint32_t address);
     uint64_t printFilled(uint64_t now);
     void closeLoosePage(uint64_t now);
-    void print(const iioPktHdrType& filled);
+    bool print(const iioPktHdrType& filled, bool with_pages);
     bool finish(const iioPktHdrType& filled);
     void confirm(uint8_t status, uint32_t job);
     bool close(Job& job, bool complete);
@@ -75,6 +75,7 @@ private:
     bool store(bool stored); // notes whether the folder took it
 
     void answer(std::string_view text) override;
+    bool takesAnswers() const override;
     const Condition& condition() const override { return engine_.condition; }
     unsigned pagesPrinted() const override { return engine_.pages_printed; }
     void showReadyText(std::string text) override { engine_.condition.setReadyText(std::move(text)); }
@@ -86,7 +87,7 @@ private:
     uint16_t number_;
     std::string name_;
     std::deque<iioPktHdrType> filled_; // by the card, not printed yet
-    bool front_printed_ = false;       // the data of the first of them; what it asks for is still to do
+    uint32_t front_taken_ = 0;         // bytes of the first of them
     std::vector<std::unique_ptr<Job>> jobs_;
     std::vector<iioPktHdrType> unconfirmed_;
     struct Answer {
@@ -94,8 +95,9 @@ private:
         std::string text;
     };
     std::deque<Answer> unsent_;
-    size_t sending_ = 0;     // answers that the card has, and nobody has read
-    uint32_t answering_ = 0; // the job whose data is being read
+    size_t sending_ = 0;      // answers that the card has, and nobody has read
+    uint64_t full_since_ = 0; // nobody takes answers; 0: somebody does
+    uint32_t answering_ = 0;  // the job whose data is being read
     uint64_t retry_at_ = 0;
 };
 

@@ -94,6 +94,7 @@ private:
     std::string onChannel(std::string_view rest,
                           const std::function<void(PrintChannel&, std::string_view)>& act);
     std::string powerOff();
+    void takeBackRequests();
     std::string configurationPage();
     std::string menu(std::string_view rest);
 
