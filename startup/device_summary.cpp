@@ -54,10 +54,14 @@ int getCurrentMode(void*, void* buffer, Key, int, int) {
     return 0;
 }
 
+// The port may refuse: not every controller has every mode.
 int setConfiguredMode(void*, const void* value, Key, int, int) {
-    std::memcpy(&configured_mode, value, sizeof configured_mode);
-    if (std::exchange(mode_key_exists, true))
-        dmSetUint32(key_port_link_setting, mapped(modes_to_configure, configured_mode, 0));
+    uint32_t mode;
+    std::memcpy(&mode, value, sizeof mode);
+    if (std::exchange(mode_key_exists, true) &&
+        dmSetUint32(key_port_link_setting, mapped(modes_to_configure, mode, 0)) < 0)
+        return -1;
+    configured_mode = mode;
     return 0;
 }
 
