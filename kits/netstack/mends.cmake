@@ -82,3 +82,24 @@ mend(core/tcp_in.c "      /* This is taken directly from VJs original code in hi
       }
 ]=])
 mend(core/tcp_in.c "LWIP_MIN((4U * (mss)), LWIP_MAX((2U * (mss)), 4380U))" "LWIP_MIN((10U * (mss)), LWIP_MAX((2U * (mss)), 14600U))")
+
+# A socket for both families holds its port against other IPv6 sockets only, and gets of IPv4 what no IPv4 socket takes.
+set(one_family "((IP_GET_TYPE(ipaddr) == IPADDR_TYPE_V4) == (IP_GET_TYPE(&cpcb->local_ip) == IPADDR_TYPE_V4))")
+mend(core/tcp.c "(IP_IS_V6(ipaddr) == IP_IS_V6_VAL(cpcb->local_ip))" "${one_family}")
+string(REPLACE cpcb ipcb one_family "${one_family}")
+mend(core/udp.c "(((IP_GET_TYPE(&ipcb->local_ip) == IP_GET_TYPE(ipaddr)) &&" "((${one_family} &&")
+mend(core/udp.c [=[ip_addr_isany(&ipcb->local_ip))) ||
+              (IP_GET_TYPE(&ipcb->local_ip) == IPADDR_TYPE_ANY) ||
+              (IP_GET_TYPE(ipaddr) == IPADDR_TYPE_ANY))) {]=] "ip_addr_isany(&ipcb->local_ip))))) {")
+mend(core/tcp_in.c [=[
+          lpcb_any = lpcb;
+          lpcb_prev = prev;
+]=] [=[
+          if (lpcb_any == NULL) {
+            lpcb_any = lpcb;
+            lpcb_prev = prev;
+          }
+]=])
+mend(core/udp.c "        if (uncon_pcb == NULL) {\n" [=[
+        if (uncon_pcb == NULL || (IP_IS_ANY_TYPE_VAL(uncon_pcb->local_ip) && !IP_IS_ANY_TYPE_VAL(pcb->local_ip))) {
+]=])

@@ -85,6 +85,24 @@ int IpSocket::read(const sockaddr* address, int length, ip_addr_t* result, uint1
     return only_ipv6 && IP_IS_V4_VAL(*result) ? error_address_not_available : 0;
 }
 
+static bool isOwn(const ip_addr_t* address) {
+    if (ip_addr_isany(address) || ip_addr_ismulticast(address)) return true;
+    for (const auto& interface : interfaces()) {
+        netif* const stack = interface->stack;
+        if (IP_IS_V6(address) ? netif_get_ip6_addr_match(stack, ip_2_ip6(address)) >= 0
+                              : ip4_addr_cmp(netif_ip4_addr(stack), ip_2_ip4(address)))
+            return true;
+    }
+    return false;
+}
+
+int IpSocket::readOwn(const sockaddr* address, int length, ip_addr_t* result, uint16_t* port) const {
+    if (const int error = read(address, length, result, port)) return error;
+    if (!isOwn(result)) return error_address_not_available;
+    if (family == family_ipv6 && ip_addr_isany(result)) *result = only_ipv6 ? *IP6_ADDR_ANY : *IP_ANY_TYPE;
+    return 0;
+}
+
 sockaddr_storage IpSocket::write(const ip_addr_t& address, uint16_t port) const {
     sockaddr_storage result;
     if (family == family_ipv4) {

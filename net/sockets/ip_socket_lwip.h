@@ -22,6 +22,7 @@ protected:
 
     // What a caller's address means for this socket. 0 or an error.
     int read(const sockaddr* address, int length, ip_addr_t* result, uint16_t* port) const;
+    int readOwn(const sockaddr* address, int length, ip_addr_t* result, uint16_t* port) const; // for `bind`
     sockaddr_storage write(const ip_addr_t& address, uint16_t port) const;
 
     bool only_ipv6 = false;

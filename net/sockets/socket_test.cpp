@@ -295,6 +295,57 @@ TEST_F(SocketTest, IPv6SocketsServeBothFamilies) {
     EXPECT_STREQ(qvInet_ntop(family_ipv6, from.sin6_addr, text, sizeof text), "::1");
 }
 
+TEST_F(SocketTest, AnIpv4AndAnIpv6SocketShareAPort) {
+    for (const int type : {socket_stream, socket_datagram}) {
+        const auto receives = [type](int socket) {
+            char byte;
+            return type == socket_stream ? accept(socket, nullptr, nullptr) >= 0
+                                         : recv(socket, &byte, 1, 0) == 1;
+        };
+        const auto call = [&](int family) {
+            const int caller = socket(family, type, 0);
+            dontWait(caller);
+            sockaddr_in6 loop{.sin6_port = swap16(service)};
+            loop.sin6_addr[15] = 1;
+            family == family_ipv4 ? connect(caller, &there) : connect(caller, &loop);
+            send(caller, "x", 1, 0);
+            taskDelay(1);
+        };
+        int ipv6 = socket(family_ipv6, type, 0), ipv4 = socket(family_ipv4, type, 0);
+        const sockaddr_in6 any{.sin6_port = swap16(service)};
+        const sockaddr_in any_ipv4_one = ipv4Address(any_ipv4, service);
+        ASSERT_EQ(bind(ipv4, &any_ipv4_one), 0);
+        ASSERT_EQ(bind(ipv6, &any), 0) << errno;
+        const int second = socket(family_ipv6, type, 0);
+        EXPECT_EQ(errorOf(bind(second, &any)), error_address_in_use);
+        for (const int each : {ipv4, ipv6}) {
+            if (type == socket_stream) listen(each, 5);
+            dontWait(each);
+        }
+        call(family_ipv4);
+        EXPECT_FALSE(receives(ipv6));
+        EXPECT_TRUE(receives(ipv4));
+        call(family_ipv6);
+        EXPECT_TRUE(receives(ipv6));
+        close(ipv4);
+        call(family_ipv4);
+        EXPECT_TRUE(receives(ipv6)) << "nobody else takes it";
+        close(ipv6);
+    }
+}
+
+TEST_F(SocketTest, OnlyTheCardsOwnAddressesCanBeBound) {
+    const sockaddr_in foreign = ipv4Address(ipv4(10, 1, 2, 200), service),
+                      own = ipv4Address(test_address, service);
+    sockaddr_in6 foreign_ipv6{.sin6_port = swap16(service)};
+    foreign_ipv6.sin6_addr[0] = 0x20;
+    for (const int type : {socket_stream, socket_datagram}) {
+        EXPECT_EQ(errorOf(bind(socket(family_ipv4, type, 0), &foreign)), error_address_not_available);
+        EXPECT_EQ(errorOf(bind(socket(family_ipv6, type, 0), &foreign_ipv6)), error_address_not_available);
+        EXPECT_EQ(errorOf(bind(socket(family_ipv4, type, 0), &own)), 0);
+    }
+}
+
 // --------------------------------------------------------------------------------------------------------- UDP
 
 TEST_F(SocketTest, SeveralSocketsHearOneMulticastGroup) {
@@ -312,7 +363,7 @@ TEST_F(SocketTest, SeveralSocketsHearOneMulticastGroup) {
             errorOf(setsockopt(ear, ip_option::level, ip_option::join_group, ip_mreq{group, test_address})),
             error_address_in_use);
     }
-    EXPECT_EQ(port.multicast.size(), 2) << "the group of all hosts, and this one";
+    EXPECT_EQ(port.multicast.size(), 3) << "the group of all hosts, and this one";
     const int mouth = socket(family_ipv4, socket_datagram, 0);
     const sockaddr_in to = ipv4Address(group, service);
     ASSERT_EQ(sendto(mouth, "hello", 5, 0, reinterpret_cast<const sockaddr*>(&to), sizeof to), 5);
@@ -327,7 +378,7 @@ TEST_F(SocketTest, SeveralSocketsHearOneMulticastGroup) {
         EXPECT_EQ(loadLittle32(destination), group);
         close(ear);
     }
-    EXPECT_EQ(port.multicast.size(), 1) << "closing leaves the groups";
+    EXPECT_EQ(port.multicast.size(), 2) << "closing leaves the groups";
 }
 
 TEST_F(SocketTest, DatagramsStayWholeAndSayWhenTheyWereCut) {

@@ -94,8 +94,6 @@ static void cutByPeersSegmentSize(tcp_pcb* pcb) {
 }
 
 void TcpSocket::attach(tcp_pcb* pcb) {
-    constexpr int first_time_out = 1000; // as RFC 6298 has it; lwIP begins with three seconds
-    pcb->rto = pcb->sv = first_time_out / TCP_SLOW_INTERVAL;
     pcb_ = pcb;
     tcp_arg(pcb, this);
     tcp_recv(pcb, onReceived);
@@ -118,8 +116,7 @@ int TcpSocket::bind(const sockaddr* address, int length) {
     if (!pcb_ || pcb_->state != CLOSED) return -error_invalid;
     ip_addr_t own;
     uint16_t port;
-    if (const int error = read(address, length, &own, &port)) return -error;
-    if (family == family_ipv6 && ip_addr_isany(&own)) own = only_ipv6 ? *IP6_ADDR_ANY : *IP_ANY_TYPE;
+    if (const int error = readOwn(address, length, &own, &port)) return -error;
     NetworkLock lock;
     return port ? -systemError(tcp_bind(pcb_, &own, port)) : bindAnywhere(own);
 }

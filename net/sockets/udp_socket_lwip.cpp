@@ -1,6 +1,8 @@
 #include "net/sockets/datagram_socket_lwip.h"
 
+#include <algorithm>
 #include <cstring>
+#include <deque>
 
 #include "lwip/udp.h"
 
@@ -32,10 +34,42 @@ private:
     int bindAnywhere();
     bool connected() const { return pcb_->flags & UDP_FLAGS_CONNECTED; }
 
-    static void onReceived(void* socket, udp_pcb*, pbuf* data, const ip_addr_t* from, uint16_t port) {
-        static_cast<UdpSocket*>(socket)->deliver(data, *from, port);
+    // The card has many IPv6 addresses. Who asked one of them waits for an answer from there.
+    struct Asked {
+        ip_addr_t peer;
+        uint16_t port;
+        ip_addr_t own;
+        uint8_t interface_index;
+    };
+    std::deque<Asked> asked_; // the latest first
+    void rememberAsked(const ip_addr_t& peer, uint16_t port);
+    err_t sendFromAskedAddress(pbuf* buffer, const ip_addr_t& peer, uint16_t port);
+
+    static void onReceived(void* argument, udp_pcb*, pbuf* data, const ip_addr_t* from, uint16_t port) {
+        auto* socket = static_cast<UdpSocket*>(argument);
+        socket->rememberAsked(*from, port);
+        socket->deliver(data, *from, port);
     }
 };
+
+void UdpSocket::rememberAsked(const ip_addr_t& peer, uint16_t port) {
+    constexpr size_t most = 16;
+    if (!IP_IS_V6_VAL(peer) || !ip6_addr_isany(ip_2_ip6(&pcb_->local_ip))) return;
+    std::erase_if(asked_, [&](const Asked& a) { return a.port == port && ip_addr_cmp(&a.peer, &peer); });
+    if (ip_addr_ismulticast(ip_current_dest_addr())) return;
+    asked_.push_front({peer, port, *ip_current_dest_addr(), netif_get_index(ip_current_input_netif())});
+    if (asked_.size() > most) asked_.pop_back();
+}
+
+err_t UdpSocket::sendFromAskedAddress(pbuf* buffer, const ip_addr_t& peer, uint16_t port) {
+    const auto asked = std::find_if(asked_.begin(), asked_.end(), [&](const Asked& a) {
+        return a.port == port && ip_addr_cmp(&a.peer, &peer);
+    });
+    netif* const interface = asked == asked_.end() ? nullptr : netif_get_by_index(asked->interface_index);
+    const bool still_own = interface && netif_get_ip6_addr_match(interface, ip_2_ip6(&asked->own)) >= 0;
+    return still_own ? udp_sendto_if_src(pcb_, buffer, &peer, port, interface, &asked->own)
+                     : udp_sendto(pcb_, buffer, &peer, port);
+}
 
 int UdpSocket::bindAnywhere() {
     err_t error = ERR_USE;
@@ -47,9 +81,8 @@ int UdpSocket::bindAnywhere() {
 int UdpSocket::bind(const sockaddr* address, int length) {
     ip_addr_t own;
     uint16_t port;
-    if (const int error = read(address, length, &own, &port)) return -error;
+    if (const int error = readOwn(address, length, &own, &port)) return -error;
     if (pcb_->local_port != 0) return -error_invalid;
-    if (family == family_ipv6 && ip_addr_isany(&own)) own = only_ipv6 ? *IP6_ADDR_ANY : *IP_ANY_TYPE;
     if (port != 0) return -systemError(udp_bind(pcb_, &own, port));
     pcb_->local_ip = own;
     return bindAnywhere();
@@ -87,7 +120,7 @@ int UdpSocket::send(const void* data, int length, int, const sockaddr* to, int t
     pbuf* buffer = pbuf_alloc(PBUF_TRANSPORT, uint16_t(length), PBUF_RAM);
     if (!buffer) return -error_no_buffers;
     if (length) std::memcpy(buffer->payload, data, size_t(length));
-    const err_t error = udp_sendto(pcb_, buffer, &peer, port);
+    const err_t error = sendFromAskedAddress(buffer, peer, port);
     pbuf_free(buffer);
     return error == ERR_OK ? length : -systemError(error);
 }

@@ -113,6 +113,53 @@ TEST_F(HooksTest, TcpToTheCardItselfWorksWithTheStackOff) {
     EXPECT_EQ(send(client, "x", 1, 0), 1);
 }
 
+// Services trust the loopback interface.
+TEST_F(HooksTest, NobodyOnTheWireIsTheCardItself) {
+    for (const uint32_t from : {loopback_ipv4, ipv4(127, 9, 9, 9), peer_address}) {
+        Ipv4Header header = to(udp);
+        header.from = from;
+        put(ethernetFrame(ipv4_type,
+                          ipv4Packet(header, udpSegment(header, {9, service}, {'d', 'a', 't', 'a'}))));
+        EXPECT_EQ(received(), from == peer_address ? "data" : nothing);
+    }
+}
+
+// A server with two IPv6 addresses answers from the one that was asked.
+TEST_F(HooksTest, AnswersOverIpv6LeaveFromTheAddressThatWasAsked) {
+    const int ipv6 = socket(family_ipv6, socket_datagram, 0);
+    const sockaddr_in6 here{.sin6_port = swap16(service + 1)};
+    ASSERT_EQ(bind(ipv6, &here), 0);
+    Ipv6Bytes peer = {0x20, 1, 0xD, 0xB8}, own[2] = {peer, peer};
+    peer[15] = 9;
+    for (uint8_t i = 0; i < 2; ++i) {
+        own[i][15] = uint8_t(i + 1);
+        Ipv6Address address;
+        std::copy(own[i].begin(), own[i].end(), address.address);
+        ASSERT_EQ(ipv6Add(test_interface, address), 0);
+    }
+    taskDelay(5 * kernel::ticks_per_second);        // nobody else has them
+    Bytes who_are_you = {135, 0, 0, 0, 0, 0, 0, 0}; // which tells the card where the peer is
+    who_are_you = who_are_you + Bytes(own[0].begin(), own[0].end()) + Bytes{1, 1} + peer_station;
+    put(ethernetFrame(ipv6_type, icmpv6(peer, own[0], who_are_you)));
+    for (const Ipv6Bytes& asked : own) {
+        Bytes datagram = {0, 9, uint8_t((service + 1) >> 8), uint8_t(service + 1), 0, 9, 0, 0, 'x'};
+        Bytes pseudo(peer.begin(), peer.end());
+        pseudo = pseudo + Bytes(asked.begin(), asked.end()) + Bytes{0, 0, 0, 9, 0, 0, 0, udp} + datagram;
+        const uint16_t sum = internetSum(pseudo);
+        std::memcpy(&datagram[6], &sum, sizeof sum);
+        put(ethernetFrame(ipv6_type, ipv6Packet(udp, peer, asked, datagram)));
+        char byte;
+        sockaddr_in6 from;
+        int length = sizeof from;
+        ASSERT_EQ(recvfrom(ipv6, &byte, 1, message_no_wait, reinterpret_cast<sockaddr*>(&from), &length), 1);
+        sent();
+        EXPECT_EQ(sendto(ipv6, "y", 1, 0, reinterpret_cast<const sockaddr*>(&from), length), 1) << errno;
+        const std::vector<Bytes> frames = sent();
+        ASSERT_FALSE(frames.empty());
+        EXPECT_TRUE(std::equal(asked.begin(), asked.end(), frames.back().begin() + 14 + 8));
+    }
+}
+
 // --------------------------------------------------------------------------------------------------- checksums
 
 TEST_F(HooksTest, OnlySoundPacketsComeThrough) {

@@ -186,6 +186,16 @@ void ipICMPArpPing(Packet* packet, int header_length, const uint8_t* station) {
                   station);
 }
 
+// Addresses of the card's own loopback interface, which services trust, never come by the wire.
+static bool claimsToBeLocal(const uint8_t* packet) {
+    constexpr int ipv6_source_at = 8, ipv4_loopback = 127;
+    constexpr uint8_t ipv6_loopback[16] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
+    if (packet[0] >> 4 == 4)
+        return packet[ipv4_source_at] == ipv4_loopback || packet[ipv4_source_at + 4] == ipv4_loopback;
+    return !std::memcmp(packet + ipv6_source_at, ipv6_loopback, sizeof ipv6_loopback) ||
+           !std::memcmp(packet + ipv6_source_at + sizeof ipv6_loopback, ipv6_loopback, sizeof ipv6_loopback);
+}
+
 bool receiveIpv4(void* argument, int, Packet* packet, const LinkHeader& header) {
     if (!ip4StatusZt) return false;
     auto& interface = *static_cast<Interface*>(argument);
@@ -207,7 +217,7 @@ bool receiveIpv4(void* argument, int, Packet* packet, const LinkHeader& header) 
     }
     const uint16_t sum =
         g_endLoad ? kedvir_soft_in_cksum(packet, header_length) : in_rcvip_cksum(packet, header_length);
-    if (sum != 0) return countBadHeader(), true;
+    if (sum != 0 || claimsToBeLocal(packet->data)) return countBadHeader(), true;
     tambor_random_seed += loadBig16(packet->data + ipv4_id_at);
 
     const bool for_this_station =
@@ -238,6 +248,10 @@ bool receiveIpv6(void* argument, int, Packet* packet, const LinkHeader& header) 
                          (ztFirewallEnabled && firewallHooks().ipv6In && !firewallHooks().ipv6In(packet));
     pbuf* buffer = refused ? nullptr : copyForStack(packet, length);
     m_freem(packet);
+    if (buffer && claimsToBeLocal(static_cast<const uint8_t*>(buffer->payload))) {
+        pbuf_free(buffer);
+        buffer = nullptr;
+    }
     if (buffer) {
         comes_in_fragments = hasFragmentHeader(buffer);
         ip6_input(buffer, interface.stack);
