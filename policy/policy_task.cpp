@@ -103,11 +103,38 @@ void tSshIpsecPm() {
 
 // ---------------------------------------------------------------------------------------------------------- start-up
 
+static PmService describe(const UsedPorts& ports) {
+    const auto asKept = [](const PortRange& range) {
+        return range.first == 0                               ? PmPorts{pm_any_port, 0, 0}
+               : range.last == 0 || range.last == range.first ? PmPorts{pm_single_port, range.first, 0}
+                                                              : PmPorts{pm_port_range, range.first, range.last};
+    };
+    PmService service;
+    pmSetService(&service, ports.role, ports.name, ports.protocol, 0, 0, 0, 0, 0, 0, pm_free, pm_of_device,
+                 ports.category | pm_every_service);
+    service.local = asKept(ports.own);
+    service.remote = asKept(ports.peers);
+    return service;
+}
+
+static int addPorts(const UsedPorts& ports) {
+    PmService service = describe(ports);
+    const int answer = pmRegisterService(&service);
+    return answer == 0 || answer == pm_merged ? 0 : -1;
+}
+
+static int removePorts(const UsedPorts& ports) {
+    const PmService service = describe(ports);
+    return pmUnregisterService(&service) < 0 ? -1 : 0;
+}
+
 int pmInitVireo() {
     pmIpsecStartupSem = semCCreate(0, 0);
     const tmManagerRegistration_t registration{
         .commitCheck = pmPreCommitPolicy, .sessionEvent = pmEventHandle, .eventMask = tm_session_commits};
-    return pmCreateDmKeys() && pmIpsecStartupSem ? tmRegisterManager(manager_id, &registration) : -1;
+    if (!pmCreateDmKeys() || !pmIpsecStartupSem) return -1;
+    setPortRegistry({addPorts, removePorts});
+    return tmRegisterManager(manager_id, &registration);
 }
 
 int pmActvVireo() {

@@ -1,25 +1,12 @@
 #pragma once
 
-// How a network service makes itself known to the firewall's policy, so that administrators can name it in rules. At its start
-// each service describes its ports and registers them:
-//
-//     PmService service;
-//     pmSetSimpleService(&service, "LPD", pm_server, 515, 515, pm_tcp, pm_of_device, pm_print_service);
-//     pmRegisterService(&service);
+// The services that firewall rules can name, as the policy keeps them. A service of the device makes itself known with one call
+// (net/service_ports.h), which a product without a firewall has, too; the calls here are for those who work with the policy.
 
-#include <cstdint>
+#include "net/service_ports.h"
 
 namespace vireo {
 
-enum PmProtocol : uint32_t {
-    pm_any_protocol = 0,
-    pm_icmp = 1,
-    pm_igmp = 2,
-    pm_tcp = 6,
-    pm_udp = 17,
-    pm_icmpv6 = 58
-};
-enum PmRole : uint32_t { pm_server = 0, pm_client = 1, pm_no_role = 2 };
 enum PmPortKind : uint32_t { pm_no_port = 0, pm_any_port = 1, pm_single_port = 2, pm_port_range = 3 };
 enum PmOrigin : uint32_t {
     pm_no_origin = 0,
@@ -29,17 +16,6 @@ enum PmOrigin : uint32_t {
     pm_of_web_services = 5
 };
 enum PmStatus : uint32_t { pm_free = 0, pm_for_template = 1, pm_registered = 2, pm_in_use = 3 };
-
-// What templates a service belongs to: any of these together
-enum PmCategory : uint32_t {
-    pm_every_service = 0x1,
-    pm_print_service = 0x13,
-    pm_management_service = 0x25,
-    pm_name_service = 0x9,
-    pm_discovery_service = 0x801,
-    pm_user_defined = 0x20000000,
-    pm_free_row = 0x10000000
-};
 
 struct PmPorts {
     uint32_t kind, low, high; // a single port has high 0. For ICMP a single "port" is the message type

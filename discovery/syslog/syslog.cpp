@@ -10,8 +10,8 @@
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/parameters.h"
+#include "net/sockets/service_ports.h"
 #include "platform/symbols.h"
-#include "policy/services.h"
 #include "settings/addresses.h"
 #include "settings/printing.h"
 
@@ -66,9 +66,11 @@ int syslogInit() {
     dmKeepUint32(key_syslog_threshold, 7);
     dmKeepString(key_latest_message, "", latest_message_size, nullptr, tcpGetPorts());
 
-    PmService service;
-    pmSetSimpleService(&service, "Syslog", pm_client, 514, 514, pm_udp, pm_of_device, pm_every_service);
-    pmRegisterService(&service);
+    registerPorts({.name = "Syslog",
+                   .peers = {514},
+                   .protocol = pm_udp,
+                   .role = pm_client,
+                   .category = pm_every_service});
 
     client = new TcpSyslog;
     setSyslogClient([](unsigned printer_port, uint16_t message, const SyslogArguments& arguments) {
