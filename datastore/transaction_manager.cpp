@@ -126,8 +126,9 @@ int TransactionManager::tmSet(TmSession session, tmSessionObject_t& object) {
     if (roleObjAttrLibSet(session, &object) != 0) return tm_role_may_not_set;
     const int precedence = dataObjAttrLibCheck(session, &object);
     if (precedence != 0 && precedence != attribute_none) return tm_precedence;
-    if (const int refusal = validate(session, object)) return refusal;
-    if (const int refusal = stage(object)) return refusal;
+    tmSessionObject_t checked = object; // the key's owner may put another value in its place
+    if (const int refusal = validate(session, checked)) return refusal;
+    if (const int refusal = stage(checked)) return refusal;
     if (precedence == 0) dataObjAttrLibSet(session, &object);
     return 0;
 }

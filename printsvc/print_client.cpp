@@ -1,0 +1,156 @@
+#include "printsvc/print_client.h"
+
+#include "datastore/dm.h"
+#include "datastore/log.h"
+#include "datastore/syslog.h"
+#include "net/address_text.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/host_access.h"
+#include "net/qv_interface.h"
+#include "platform/bytes.h"
+#include "platform/errors.h"
+#include "platform/task.h"
+#include "printsvc/print_statistics.h"
+
+#include <cstring>
+#include <utility>
+
+namespace vireo {
+
+namespace {
+
+constexpr int segment = 1460;
+constexpr LogCode report_no_port = 0x51010100, report_aborted = 0x51010101;
+
+uint16_t portOf(const sockaddr_storage& address) { // IPv4 and IPv6 have it at the same place
+    return swap16(reinterpret_cast<const sockaddr_in&>(address).sin_port);
+}
+
+// An IPv6 socket takes clients of both families.
+bool bindTo(int listener, int family, uint16_t port) {
+    if (family == family_ipv4) {
+        const sockaddr_in here = ipv4Address(any_ipv4, port);
+        return bind(listener, &here) == 0;
+    }
+    sockaddr_in6 here;
+    here.sin6_port = swap16(port);
+    return bind(listener, &here) == 0;
+}
+
+} // namespace
+
+int listenForClients(int port, int backlog) {
+    const int family = qvNetIPGetPreferredFamily() == family_ipv6 ? family_ipv6 : family_ipv4;
+    int listener = socket(family, socket_stream, 0);
+    if (listener >= 0) {
+        setNonBlocking(listener);
+        setsockopt(listener, socket_option::level, socket_option::reuse_address, 1);
+        setsockopt(listener, socket_option::level, socket_option::send_buffer, 3 * segment);
+        if (bindTo(listener, family, static_cast<uint16_t>(port)) && listen(listener, backlog) == 0)
+            return listener;
+        close(std::exchange(listener, -1));
+    }
+    logError(report_no_port, "TCP port %d cannot take print jobs (error %d)", port, errno);
+    return -1;
+}
+
+void setNonBlocking(int descriptor) {
+    int on = 1;
+    ioctl(descriptor, fio_no_wait, &on);
+}
+
+bool wouldBlock() {
+    return errno == error_would_block || errno == error_again;
+}
+
+void closeAtOnce(int* connection) {
+    setsockopt(*connection, socket_option::level, socket_option::linger, linger{1, 0});
+    close(std::exchange(*connection, -1));
+}
+
+bool printerWaitsForSomebody() {
+    return dmGetUint32D(key_waits_for_paper, 0) || dmGetUint32D(key_waits_for_person, 0);
+}
+
+// ------------------------------------------------------------------------------------------------------------- a client
+
+std::string PrintClient::host() const {
+    if (const uint32_t address = ipv4()) return dottedForm(address);
+    char text[ipv6_text_size] = "";
+    inet_ntop(family_ipv6, reinterpret_cast<const sockaddr_in6&>(address_).sin6_addr, text, sizeof text);
+    return text;
+}
+
+std::string PrintClient::name() const {
+    return host() + ':' + std::to_string(portOf(address_));
+}
+
+uint32_t PrintClient::ipv4() const {
+    return ipv4Of(reinterpret_cast<const sockaddr*>(&address_));
+}
+
+bool PrintClient::isAtHostOf(const PrintClient& other) const {
+    if (ipv4() || other.ipv4()) return ipv4() == other.ipv4();
+    const auto addressOf = [](const PrintClient& client) {
+        return reinterpret_cast<const sockaddr_in6&>(client.address_).sin6_addr;
+    };
+    return std::memcmp(addressOf(*this), addressOf(other), sizeof sockaddr_in6::sin6_addr) == 0;
+}
+
+bool PrintClient::admit(const sockaddr_storage& address) {
+    address_ = address;
+    if (validateIpHost(reinterpret_cast<const sockaddr*>(&address_))) return true;
+    dmIncrement(count_denied, 1);
+    dmSetIpAddr(denied_client, ipv4());
+    tcpSyslogFormatC(static_cast<unsigned>(printer_port_), syslog_access_denied, dottedForm(ipv4()));
+    return false;
+}
+
+void PrintClient::begins() {
+    const uint32_t address = ipv4();
+    prints_ = true;
+    received_ = sent_ = 0;
+    for (const Key count : {count_accepted, count_jobs, count_connected})
+        dmIncrement(count, 1);
+    if (address) {
+        dmSetIpAddr(last_client, address);
+        dmSetIpAddr(present_client, address);
+    } else {
+        dmIncrement(count_over_ipv6, 1);
+    }
+    dmSetUint32(present_client_port, portOf(address_));
+    dmSetUint32(bytes_received, 0);
+    dmSetUint32(bytes_sent, 0);
+}
+
+void PrintClient::sent(int bytes) {
+    received_ += static_cast<uint32_t>(bytes);
+    dmSetUint32(bytes_received, received_);
+}
+
+void PrintClient::heard(int bytes) {
+    sent_ += static_cast<uint32_t>(bytes);
+    dmSetUint32(bytes_sent, sent_);
+}
+
+void PrintClient::ends() {
+    if (!std::exchange(prints_, false)) return;
+    dmIncrement(count_connected, -1);
+    dmSetIpAddr(present_client, 0);
+    dmIncrement(all_bytes_received, static_cast<int>(received_));
+    dmIncrement(all_bytes_sent, static_cast<int>(sent_));
+}
+
+void PrintClient::ends(const char* reason) {
+    const std::string client = name();
+    logInfo(report_aborted, "connection with %s aborted: %s", client.c_str(), reason);
+    tcpSyslogFormatC(static_cast<unsigned>(printer_port_), syslog_connection_aborted, client);
+    dmIncrement(count_aborted, 1);
+    dmSetString(reason_of_abort, reason);
+    dmSetIpAddr(aborted_client, ipv4());
+    dmSetUint32(aborted_client_port, portOf(address_));
+    dmSetUint32(time_of_abort, tickGet());
+    ends();
+}
+
+} // namespace vireo

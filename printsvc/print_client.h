@@ -1,0 +1,49 @@
+#pragma once
+
+// Whoever sends a print job, as all print services treat him: who may print, what is counted (printsvc/print_statistics.h), and what
+// is said about a client that had to go.
+
+#include "datastore/key.h"
+#include "net/socket.h"
+
+#include <cstdint>
+#include <string>
+
+namespace vireo {
+
+class PrintClient {
+public:
+    explicit PrintClient(int printer_port = 0) : printer_port_(printer_port) {}
+
+    bool
+    admit(const sockaddr_storage& address); // false: he is not on the access list, which is counted and said
+    std::string name() const;               // "10.0.0.2:40000"
+    std::string host() const;
+    uint32_t ipv4() const; // 0 when he comes over IPv6
+    bool isAtHostOf(const PrintClient& other) const;
+
+    void begins();
+    void sent(int bytes);          // to us
+    void heard(int bytes);         // from the printer
+    void ends();                   // once for each that began
+    void ends(const char* reason); // because he had to, begun or not: for the log and the statistics
+
+private:
+    int printer_port_;
+    bool prints_ = false;
+    sockaddr_storage address_;
+    uint32_t received_ = 0, sent_ = 0;
+};
+
+// A TCP socket that listens for clients of the family in use, IPv4 ones included. -1 when the port cannot be opened, which is said.
+int listenForClients(int port, int backlog);
+void setNonBlocking(int descriptor);
+bool wouldBlock();                 // what `errno` says of a non-blocking descriptor
+void closeAtOnce(int* connection); // with a reset, so that the client knows that something went wrong
+
+// While the printer waits for somebody, no client can be blamed for waiting. A service follows these keys, and starts its clients'
+// time-outs anew when it is over.
+inline constexpr Key key_waits_for_paper = 0x080B0009, key_waits_for_person = 0x080B0011;
+bool printerWaitsForSomebody();
+
+} // namespace vireo
