@@ -118,6 +118,8 @@ int Dm::setAccessControl(uint32_t state) {
     if (state == dm_access_erase) {
         writer.addToken();
         writer.initiateSave();
+    } else if (state == dm_access_save && persistent.dirty) {
+        writer.initiateSave(); // what was changed meanwhile
     }
     return 0;
 }

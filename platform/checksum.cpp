@@ -26,8 +26,6 @@ constexpr auto crctab = [] {
     return table;
 }();
 
-uint8_t crcbuf_step = 0;
-
 } // namespace
 
 uint16_t crc16(const void* data, size_t length, uint16_t start) {
@@ -37,16 +35,16 @@ uint16_t crc16(const void* data, size_t length, uint16_t start) {
     return static_cast<uint16_t>(crc);
 }
 
-int crcbuf(const void* buffer, size_t length, uint32_t* crc, uint32_t* count) {
+int crcbuf(const void* buffer, size_t length, BlockChecksum* checksum) {
     if (length == 0) return 1;
-    if (*crc == 0 && *count == 0) crcbuf_step = 0;
     const auto* bytes = static_cast<const uint8_t*>(buffer);
+    uint32_t value = checksum->value;
     for (size_t i = 0; i < length; ++i) {
-        uint32_t index = *crc >> 24 ^ bytes[i];
-        if (index == 0) index = crcbuf_step++;
-        *crc = *crc << 8 ^ crctab[index];
+        uint32_t index = value >> 24 ^ bytes[i];
+        if (index == 0) index = checksum->step++;
+        value = value << 8 ^ crctab[index];
     }
-    *count += static_cast<uint32_t>(length);
+    checksum->value = value;
     return 0;
 }
 

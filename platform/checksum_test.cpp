@@ -12,15 +12,16 @@ TEST(Checksum, Crc16HasItsKnownValues) {
 
 TEST(Checksum, BlockChecksumCarriesOnFromPieceToPiece) {
     const uint8_t data[] = {0, 0, 'a', 'b', 'c', 0, 0, 0};
-    uint32_t whole = 0, whole_count = 0, pieces = 0, pieces_count = 0;
-    EXPECT_EQ(crcbuf(data, sizeof data, &whole, &whole_count), 0);
-    for (uint8_t byte : data)
-        EXPECT_EQ(crcbuf(&byte, 1, &pieces, &pieces_count), 0);
-    EXPECT_EQ(crcbuf(data, 0, &pieces, &pieces_count), 1);
-    EXPECT_EQ(pieces, whole);
-    EXPECT_EQ(pieces_count, sizeof data);
+    BlockChecksum whole, pieces, other;
+    EXPECT_EQ(crcbuf(data, sizeof data, &whole), 0);
+    for (uint8_t byte : data) {
+        EXPECT_EQ(crcbuf(&byte, 1, &pieces), 0);
+        crcbuf("\0", 1, &other); // somebody else's sum
+    }
+    EXPECT_EQ(crcbuf(data, 0, &pieces), 1);
+    EXPECT_EQ(pieces.value, whole.value);
 
-    uint32_t first = 0, count = 0;
-    crcbuf("", 1, &first, &count);
-    EXPECT_EQ(first, 0x7FFFFFFFu) << "a zero byte at the start uses step 0";
+    BlockChecksum first;
+    crcbuf("", 1, &first);
+    EXPECT_EQ(first.value, 0x7FFFFFFFu) << "a zero byte at the start uses step 0";
 }

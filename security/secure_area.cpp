@@ -17,9 +17,9 @@ static_assert(encrypted_size % 16 == 0);
 constexpr size_t all_headers = (secure_items + 1) * record_header; // the last one is that of the free room
 
 uint32_t checkOf(std::string_view sector) {
-    uint32_t check = 0, count = 0;
-    crcbuf(sector.data() + secure_storage_seed, sector.size() - secure_storage_seed, &check, &count);
-    return check;
+    BlockChecksum check;
+    crcbuf(sector.data() + secure_storage_seed, sector.size() - secure_storage_seed, &check);
+    return check.value;
 }
 
 // An empty item takes one zero byte.

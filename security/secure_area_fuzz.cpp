@@ -13,9 +13,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::copy_n(secure_storage_old_tag, sizeof secure_storage_old_tag, sector.begin());
     std::copy_n(data, std::min(size, sector.size() - secure_storage_seed),
                 sector.begin() + secure_storage_seed);
-    uint32_t check = 0, count = 0;
-    crcbuf(&sector[secure_storage_seed], sector.size() - secure_storage_seed, &check, &count);
-    storeLittle32(&sector[secure_storage_check], check);
+    BlockChecksum check;
+    crcbuf(&sector[secure_storage_seed], sector.size() - secure_storage_seed, &check);
+    storeLittle32(&sector[secure_storage_check], check.value);
     parseSector(sector);
     parseSector(std::string(reinterpret_cast<const char*>(data), size));
     return 0;

@@ -171,9 +171,9 @@ TEST_F(SecureStorage, TheOldFormIsConvertedAndSettingsWithIt) {
         place += 8;
         if (tag < 6) place = item.copy(&old[place], item.size()) + place;
     }
-    uint32_t check = 0, count = 0;
-    crcbuf(&old[secure_storage_seed], old.size() - secure_storage_seed, &check, &count);
-    storeLittle32(&old[secure_storage_check], check);
+    BlockChecksum check;
+    crcbuf(&old[secure_storage_seed], old.size() - secure_storage_seed, &check);
+    storeLittle32(&old[secure_storage_check], check.value);
     flash.secure_storage.assign(old.begin(), old.end());
 
     restart();

@@ -15,15 +15,15 @@ namespace {
 constexpr size_t partition_size = 4 << 20, piece = 1024;
 
 bool checksumIsRight(const ReadPartition& read, size_t start, size_t length, uint32_t expected) {
-    uint32_t checksum = 0, count = 0;
+    BlockChecksum checksum;
     char buffer[piece];
     for (size_t done = 0; done < length;) {
         const size_t next = std::min(piece, length - done);
         if (!read(start + done, buffer, next)) return false;
-        crcbuf(buffer, next, &checksum, &count);
+        crcbuf(buffer, next, &checksum);
         done += next;
     }
-    return checksum == expected;
+    return checksum.value == expected;
 }
 
 int languageOfCode(const char* code) {

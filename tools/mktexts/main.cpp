@@ -144,9 +144,9 @@ std::string partition(const Table& table) {
     std::string checked = list;
     checked.resize(texts::header_size - start, ' ');
     checked += packs;
-    uint32_t checksum = 0, count = 0;
-    vireo::crcbuf(checked.data(), checked.size(), &checksum, &count);
-    return format(first_line, texts::magic_1, texts::magic_2, texts::version, checked.size(), checksum) +
+    vireo::BlockChecksum checksum;
+    vireo::crcbuf(checked.data(), checked.size(), &checksum);
+    return format(first_line, texts::magic_1, texts::magic_2, texts::version, checked.size(), checksum.value) +
            checked;
 }
 

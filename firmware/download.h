@@ -1,0 +1,74 @@
+#pragma once
+
+// The device "/dev/dld" takes a firmware file, from one front end at a time, and puts its images into the flash. A file that is not
+// whole, not signed or not meant for this card is refused; a good one restarts the card.
+//
+//     dmSetString(key_download_initiator, "FTP from 10.0.0.2");
+//     int file = open(download_device, open_write_only); // takes a minute
+//     write(file, data, length);                          // as often as data comes, in any pieces
+//     ioctl(file, dld_no_restart, 1);                     // so that there is time to answer
+//     if (write(file, "", 0) == 0) tellThatItWorked();    // the end of the file
+//     close(file);                                        // restarts the card, also when it failed after the services were stopped
+//
+// What happens stands in two keys for everybody to see.
+
+#include "datastore/setting.h"
+
+#include <string>
+
+namespace vireo {
+
+inline constexpr char download_device[] = "/dev/dld";
+
+inline constexpr Setting<std::string> key_download_text{0x180E000C};
+inline constexpr Setting<uint32_t> key_download_status{0x080E000D};
+inline constexpr Setting<std::string> key_download_initiator{
+    0x180E000E}; // who brings the file; set before `open`
+inline constexpr Setting<bool> key_download_verifies{
+    0x080E000F}; // 0: images need no signature, for this download only
+inline constexpr Setting<bool> key_download_pending{
+    0x080E0010}; // in the first minute, while that can be switched off
+inline constexpr Setting<uint32_t> key_code_image_place{0x080E0000}, key_code_image_size{0x080E0001},
+    key_short_stack_place{0x080E0002}, key_short_stack_size{0x080E0003};
+
+// Errors of `open`
+inline constexpr int error_dld_busy = 0x032E0001, error_dld_off = 0x032E0002, error_dld_read = 0x032E0003;
+
+// Control commands
+inline constexpr int dld_abort = 0xFF01; // drops what has come
+inline constexpr int dld_again =
+    0xFF02; // the same file comes again from its beginning, after its sender was lost
+inline constexpr int dld_no_restart = 0xFF03; // argument 1: `close` restarts the card, not the end of the file
+inline constexpr int dld_file_name = 0xFF04;  // for messages; null: none
+
+// What key_download_status says. The texts are in download_status.cpp.
+enum DownloadStatus : int {
+    download_none = 0,
+    download_corrupted = 9,
+    download_successful = 13,
+    download_failed = 14, // all that have a higher number
+    download_in_progress = 15,
+    download_incomplete = 18,
+    download_no_languages = 19,
+    download_not_verified = 20,
+    download_bad_parameter = 26,
+    download_not_shut_down = 27,
+    download_write_failed = 29,
+    download_not_started = 30,
+    download_wrong_hardware = 31,
+    download_bad_checksum = 32,
+    download_no_data_object = 33,
+    download_no_flash = 34,
+    download_erase_failed = 35,
+    download_needs_recovery_file = 37,
+    download_internal_error = 40,
+    download_recovery_successful = 41,
+    download_no_dates = 43
+};
+
+// For everybody who has to say something about a download. Without a text it is the status' own.
+void DownloadManagerPerror(int status, const char* text = nullptr);
+
+int DownloadManagerInit(); // start-up only, among the tasks: 0, or -1
+
+} // namespace vireo

@@ -1,0 +1,229 @@
+#include "firmware/download_device.h"
+
+#include "datastore/flash_driver.h"
+#include "datastore/log.h"
+#include "datastore/persistence.h"
+#include "datastore/status_list.h"
+#include "datastore/waiter.h"
+#include "firmware/download.h"
+#include "firmware/status.h"
+#include "net/ipconfig/dhcp_method.h"
+#include "platform/errors.h"
+#include "platform/manufacturing.h"
+#include "platform/task.h"
+#include "startup/card_identity.h"
+#include "startup/shutdown.h"
+#include "texts/texts.h"
+
+#include <utility>
+
+namespace vireo {
+
+namespace {
+
+constexpr Key key_web_server = 0x88300006;
+constexpr char web_upload[] = "HTTP client"; // it must go on
+constexpr uint32_t status_must_download = 0x69;
+constexpr int panel_seconds = 60, hold_seconds = 40, longest_name = 64;
+constexpr LogCode report_settings = 0x2E010100;
+
+int failWith(int error) {
+    errno = error;
+    return -1;
+}
+
+uint64_t ticksFromNow(int seconds) {
+    return tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
+}
+
+// No settings are written while the flash is. What was changed before is saved.
+bool holdSettings() {
+    Waiter changes{cKeyDmNvramAccessControl};
+    const uint64_t end = ticksFromNow(hold_seconds);
+    if (dmSaveNow() != 0) logError(report_settings, "the settings could not be saved before the download");
+    dmSetUint32(cKeyDmNvramAccessControl, dm_access_erase);
+    while (tick64Get() < end) {
+        const uint32_t answer = dmGetUint32D(cKeyDmNvramAccessControl, dm_access_erase_failed);
+        if (answer != dm_access_erase) return answer == dm_access_erased;
+        changes.until(end);
+        changes.wait();
+        for (Notification change; changes.next(&change);) {
+        }
+    }
+    return false;
+}
+
+void releaseSettings() {
+    dmSetUint32(cKeyDmNvramAccessControl, dm_access_save);
+}
+
+// The card formats its flash at a start that finds the firmware's date older than the configuration's. So a power cut between the
+// two must not leave them that way, unless that is what shall happen.
+bool storeDates(const std::string& date, bool is_step_back) {
+    char present[8] = "";
+    const int length = static_cast<int>(sizeof present);
+    const auto setFirmware = [&] { return ztiSetFwDate(date.data(), length) == length; };
+    const auto setConfiguration = [&] { return ztiSetConfigDate(date.data(), length) == length; };
+    if (is_step_back) return setFirmware(); // the other one follows when the flash is formatted
+    ztiGetFwDate(present, length);
+    const bool rises = date >= std::string(present, sizeof present);
+    return rises ? setFirmware() && setConfiguration() : setConfiguration() && setFirmware();
+}
+
+bool stopApplications() {
+    tcpDhcpDisableLeaseRelease(); // the card is back in a moment
+    return shutdownApps() == 0;
+}
+
+} // namespace
+
+int DownloadManagerInit() {
+    static DownloadManager* device = nullptr;
+    if (device) return 0;
+    if (!keepDownloadStatus()) return -1;
+    device = new DownloadManager;
+    return 0;
+}
+
+DownloadManager::DownloadManager() : VxwDevice(download_device) {
+    if (dmGetUint32D(cKeyVrPartitionType, 0) == partition_reduced) {
+        statusWarn(key_card_status, status_must_download);
+        DownloadManagerPerror(download_incomplete);
+    } else if (!nlsFullLanguageSupport()) {
+        statusWarn(key_card_status, status_english_only);
+        DownloadManagerPerror(download_no_languages);
+    }
+}
+
+// ------------------------------------------------------------------------------------------------------------ opening and closing
+
+VxwDeviceContext* DownloadManager::open(const char*, int, int) {
+    if (std::exchange(is_open_, true)) {
+        errno = error_dld_busy;
+        return nullptr;
+    }
+    restarts_at_end_ = true;
+    receiver_.reset();
+    DownloadManagerPerror(download_in_progress, "Starting download");
+    key_download_verifies.set(true);
+    waitForThePanel();
+    return new VxwDeviceContext(this);
+}
+
+// Whoever stands at the printer can allow unsigned firmware meanwhile, and nobody else: the web pages are off.
+void DownloadManager::waitForThePanel() {
+    const bool stops_web = key_download_initiator.get() != web_upload && dmGetUint32D(key_web_server, 0) == 1;
+    key_download_pending.set(true);
+    if (stops_web) { // its switch is a setting: a power cut must not leave it off
+        dmSaveNow();
+        dmSetUint32(cKeyDmNvramAccessControl, dm_access_hold);
+        dmSetUint32(key_web_server, 0);
+    }
+    taskDelay(panel_seconds * sysClkRateGet());
+    if (stops_web) {
+        dmSetUint32(key_web_server, 1);
+        releaseSettings();
+    }
+    key_download_pending.set(false);
+}
+
+int DownloadManager::close(VxwDeviceContext* context) {
+    if (!receiver_) {
+        DownloadManagerPerror(download_successful, "Download cancelled");
+    } else {
+        if (!receiver_->isComplete() && !receiver_->hasFailed()) endFile();
+        if (receiver_->isComplete() || receiver_->hasStoppedApplications()) restart();
+        releaseSettings();
+        nlsSetLanguageSupport(false);
+    }
+    receiver_.reset();
+    file_name_.clear();
+    delete context;
+    is_open_ = false;
+    return 0;
+}
+
+// ------------------------------------------------------------------------------------------------------------------------- writing
+
+int DownloadManager::write(VxwDeviceContext* context, const void* data, int length) {
+    if (!receiver_ && !beginFile()) return failWith(error_io);
+    if (receiver_->isComplete()) return length;
+    const bool is_good = length > 0 ? receiver_->add(data, static_cast<size_t>(length)) : endFile();
+    if (!is_good) return failWith(error_io);
+    if (receiver_->isComplete() && length > 0 && !complete()) return failWith(error_io);
+    wakeupWriter(context);
+    return length;
+}
+
+bool DownloadManager::beginFile() {
+    receiver_ = std::make_unique<FirmwareReceiver>(key_download_verifies.get(), stopApplications);
+    receiver_->setFileName(file_name_);
+    nlsSetLanguageSupport(true);
+    if (holdSettings()) return true;
+    DownloadManagerPerror(download_internal_error, "Write access disable request to NVRAM failed");
+    receiver_->giveUp();
+    return false;
+}
+
+bool DownloadManager::endFile() {
+    return receiver_->end() && complete();
+}
+
+bool DownloadManager::complete() {
+    if (!storeDates(receiver_->date(), receiver_->isStepBack())) {
+        DownloadManagerPerror(download_no_dates);
+        receiver_->giveUp();
+        return false;
+    }
+    DownloadManagerPerror(receiver_->isRecovery() ? download_recovery_successful : download_successful);
+    if (restarts_at_end_) restart();
+    return true;
+}
+
+void DownloadManager::restart() {
+    key_download_pending.set(false);
+    if (receiver_->isComplete() && receiver_->isStepBack() && !receiver_->isRecovery()) {
+        // Older firmware may not understand the settings of newer. None are saved from here on.
+        eraseSFS();
+        ztiSetConfigDate(receiver_->date().data(), static_cast<int>(receiver_->date().size()));
+    } else {
+        releaseSettings();
+    }
+    constexpr int restart_mode = 2;
+    shutdownServices(restart_mode);
+    DownloadManagerPerror(download_not_shut_down); // only then does it return
+    releaseSettings();
+}
+
+int DownloadManager::ioctl(VxwDeviceContext* context, int command, intptr_t argument) {
+    switch (command) {
+    case fio_select: {
+        const auto& node = *reinterpret_cast<const SelectNode*>(argument);
+        const int result = handleSelect(context, node);
+        wakeupWriter(context); // whoever writes waits until it is done, so there is always room
+        return result;
+    }
+    case fio_unselect:
+        return handleUnselect(context, *reinterpret_cast<const SelectNode*>(argument));
+    case dld_abort:
+        if (receiver_ && !receiver_->isComplete()) receiver_->giveUp();
+        return 0;
+    case dld_again:
+        if (receiver_) receiver_->beginAgain();
+        return 0;
+    case dld_no_restart:
+        restarts_at_end_ = argument == 0;
+        return 0;
+    case dld_file_name: {
+        const std::string name = argument ? reinterpret_cast<const char*>(argument) : "";
+        if (name.size() > longest_name) return failWith(error_invalid);
+        file_name_ = name;
+        if (receiver_) receiver_->setFileName(name);
+        return 0;
+    }
+    default:
+        return failWith(error_invalid);
+    }
+}
+
+} // namespace vireo

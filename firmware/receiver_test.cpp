@@ -1,0 +1,186 @@
+#include "firmware/receiver.h"
+
+#include "datastore/test_store.h"
+#include "firmware/download.h"
+#include "firmware/status.h"
+#include "startup/card_identity.h"
+#include "startup/image_facts.h"
+#include "tools/mkfirmware/firmware_writer.h"
+
+#include <fstream>
+#include <gtest/gtest.h>
+#include <map>
+#include <sstream>
+
+namespace vireo {
+
+using namespace firmware_file;
+
+namespace {
+
+// The flash behind the images.
+class ImageFlash final : public VxwDevice {
+public:
+    ImageFlash() : VxwDevice("/sfs/download") {}
+
+    std::map<std::string, std::string> images; // by name
+    size_t room = 1 << 20;
+
+private:
+    struct Open final : VxwDeviceContext {
+        Open(VxwDevice* device, std::string& image) : VxwDeviceContext(device), image(image) {}
+        std::string& image;
+    };
+    VxwDeviceContext* open(const char* rest, int, int) override {
+        images[rest].clear();
+        return new Open(this, images[rest]);
+    }
+    int close(VxwDeviceContext* context) override {
+        delete context;
+        return 0;
+    }
+    int write(VxwDeviceContext* context, const void* data, int length) override {
+        std::string& image = static_cast<Open*>(context)->image;
+        if (length % 512 || image.size() + static_cast<size_t>(length) > room) return -1;
+        image.append(static_cast<const char*>(data), static_cast<size_t>(length));
+        return length;
+    }
+};
+
+std::string signingKey() {
+    std::ostringstream key;
+    key << std::ifstream(SIGNING_KEY).rdbuf();
+    return key.str();
+}
+
+} // namespace
+
+class Firmware : public testing::Test {
+protected:
+    Firmware() {
+        dmKeepUint32(cKeyVrCardId, 0x8D);
+        dmKeepUint32(cKeyVrPartitionType, partition_full);
+        dmKeepString(cKeyVrPartNum, "VR2600", 8);
+        dmKeepString(key_build_date, "12/23/2026", 12);
+        keepDownloadStatus();
+        times_stopped = 0;
+    }
+
+    std::string signedImage(ImageType type, std::string_view data, uint32_t flags = 0) const {
+        return image(type, facts, data, key, flags);
+    }
+    std::string goodFile() const {
+        return fileHeader(facts) + signedImage(short_stack, "stack") + signedImage(code_image, code) +
+               signedImage(languages, "words");
+    }
+    static bool stop() {
+        ++times_stopped;
+        return true;
+    }
+    // The status at the end; 0 when the file was taken.
+    uint32_t receive(const std::string& file, size_t piece = 10'000, bool verifies = true) {
+        FirmwareReceiver receiver(verifies, stop);
+        for (size_t at = 0; at < file.size(); at += piece)
+            if (!receiver.add(&file[at], std::min(piece, file.size() - at))) break;
+        const bool is_good = receiver.end();
+        EXPECT_EQ(is_good, receiver.isComplete());
+        return is_good ? 0 : key_download_status.get();
+    }
+
+    TestFlash memory;
+    TestStart start{memory};
+    ImageFlash flash;
+    const std::string key = signingKey(), code = std::string(100'000, 'c');
+    const FileFacts facts{.products = "VR1000 VR2600", .hardware = 0x8D, .date = "12/23/26"};
+    static inline int times_stopped;
+};
+
+TEST_F(Firmware, GoesIntoFlashWhateverThePiecesAre) {
+    const std::string file = goodFile();
+    for (const size_t piece : {size_t{100}, size_t{512}, size_t{1460}, size_t{8192}, file.size()}) {
+        flash.images.clear();
+        EXPECT_EQ(receive(file, piece), 0u) << piece << " " << key_download_text.get();
+        EXPECT_EQ(flash.images["/codeimage"].substr(0, code.size()), code);
+        EXPECT_EQ(flash.images["/shortstack"].substr(0, 5), "words") << "the languages came last";
+    }
+    EXPECT_EQ(times_stopped, 5);
+    EXPECT_EQ(key_code_image_size.get(), 512 + code.size() + 4);
+}
+
+TEST_F(Firmware, GoesOnWhereItsSenderWasLost) {
+    const std::string file = goodFile();
+    for (const size_t lost_at : {size_t{1}, size_t{700}, size_t{50'000}, file.size() - 100}) {
+        FirmwareReceiver receiver(true, stop);
+        receiver.add(file.data(), lost_at);
+        receiver.beginAgain();
+        EXPECT_TRUE(receiver.add(file.data(), file.size()));
+        EXPECT_TRUE(receiver.end()) << lost_at;
+        EXPECT_EQ(flash.images["/codeimage"].substr(0, code.size()), code);
+    }
+    EXPECT_EQ(times_stopped, 4);
+}
+
+TEST_F(Firmware, RefusesWhatIsNotWholeSignedAndMeantForThisCard) {
+    const FileFacts other_card{.products = "VR2600", .hardware = 0x8E, .date = "12/23/26"};
+    const std::string head = fileHeader(facts), stack = signedImage(short_stack, "stack"),
+                      whole = head + stack + signedImage(code_image, code),
+                      bare = image(code_image, facts, code, "");
+    const struct {
+        const char* what;
+        std::string file;
+        uint32_t status;
+        const char* text;
+    } cases[] = {
+        {"empty", "", download_corrupted, "Download file is corrupted or has improper format."},
+        {"something else", std::string(5000, 'x'), download_corrupted, nullptr},
+        {"no such month", fileHeader({"VR2600", 0x8D, "13/01/05"}) + stack, download_corrupted, nullptr},
+        {"for other models", fileHeader({"VR1000", 0x8D, "12/23/26"}) + stack, download_failed,
+         "The download file was not meant for this hardware."},
+        {"for other hardware", head + image(short_stack, other_card, "stack", key), download_failed, nullptr},
+        {"no code", head + stack, download_corrupted, nullptr},
+        {"no short stack", head + signedImage(code_image, code), download_failed,
+         "Short Stack is missing from the download file. Download Aborting."},
+        {"last image unsigned", head + stack + bare, download_not_verified, "Code verification error."},
+        {"first image unsigned", head + image(short_stack, facts, "stack", "") + signedImage(code_image, code),
+         download_not_verified, "CODESIGN ERROR: aborting download missing certificate.\n"},
+        {"another image's signature", head + stack + bare + stack.substr(stack.size() - 512),
+         download_not_verified, " Code verification error for Code Image"},
+        {"cut in the code", whole.substr(0, 60'000), download_corrupted, nullptr},
+        {"cut in the signature", whole.substr(0, whole.size() - 100), download_corrupted, nullptr},
+        {"for a panel's radio", head + signedImage(microcode, "x"), download_failed,
+         "Failed to open radio for writing."},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        EXPECT_EQ(receive(c.file), c.status) << key_download_text.get();
+        EXPECT_TRUE(!c.text || key_download_text.get() == c.text) << key_download_text.get();
+    }
+    flash.room = 50'000;
+    EXPECT_EQ(receive(whole), uint32_t(download_failed));
+    EXPECT_EQ(key_download_text.get(), "Write failed for Code Image.");
+    flash.room = 1 << 20;
+    for (size_t at = 512; at < whole.size() - 512; at += 97) {
+        if (at >= 3 * 512 && at < 4 * 512) continue; // most of a signature's block is empty
+        std::string changed = whole;
+        changed[at] ^= 0x10;
+        EXPECT_NE(receive(changed), 0u) << at;
+    }
+    EXPECT_EQ(receive(head + image(short_stack, facts, "stack", "") + bare, 10'000, false), 0u)
+        << "a person at the printer allowed it";
+    EXPECT_EQ(receive(whole), 0u) << "and the next one is taken";
+}
+
+TEST_F(Firmware, SuitsTheProgramThatRuns) {
+    dmSetUint32(cKeyVrPartitionType, partition_reduced);
+    EXPECT_EQ(receive(goodFile()), 0u) << "the short stack is not overwritten while it runs";
+    EXPECT_EQ(flash.images["/codeimage"].substr(0, code.size()), code);
+    dmSetUint32(cKeyVrPartitionType, partition_full);
+    flash.images.clear();
+    EXPECT_EQ(receive(fileHeader(facts) + signedImage(bios_image, "rescue", recovery_flags) +
+                      signedImage(code_image, code, recovery_flags)),
+              0u);
+    EXPECT_EQ(flash.images["/shortstack"].substr(0, 6), "rescue");
+    EXPECT_EQ(flash.images.count("/codeimage"), 0u);
+}
+
+} // namespace vireo

@@ -1,0 +1,21 @@
+#pragma once
+
+// How the room itself tells what a download is about, so that messages can name it.
+
+#include <cstdint>
+#include <string>
+
+namespace vireo {
+
+struct DownloadDescription {
+    std::string file = ""; // "": its name is unknown
+    uint32_t image = 0;
+    bool is_recovery = false;
+};
+void describeDownload(const DownloadDescription& description);
+
+std::string nameOfImage(uint32_t type); // as messages call it
+
+bool keepDownloadStatus(); // start-up only: the keys
+
+} // namespace vireo
