@@ -192,7 +192,7 @@ void LpdService::remove(const LpdConnection& asker, const std::vector<std::strin
     const std::string& user = words[1];
     const bool may_all = user == "root";
     for (const auto& client : connections_) {
-        if (!client->hasJob() || !client->client().isAtHostOf(asker.client())) continue;
+        if (!client->hasJob() || !client->client().isAt(asker.client().address())) continue;
         const bool may = may_all || client->isJobOf(user);
         bool is_meant = words.size() == 2 && client->hasTurn();
         for (size_t i = 2; i < words.size(); ++i)

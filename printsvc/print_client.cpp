@@ -26,32 +26,36 @@ uint16_t portOf(const sockaddr_storage& address) { // IPv4 and IPv6 have it at t
     return swap16(reinterpret_cast<const sockaddr_in&>(address).sin_port);
 }
 
-// An IPv6 socket takes clients of both families.
-bool bindTo(int listener, int family, uint16_t port) {
-    if (family == family_ipv4) {
-        const sockaddr_in here = ipv4Address(any_ipv4, port);
-        return bind(listener, &here) == 0;
-    }
-    sockaddr_in6 here;
-    here.sin6_port = swap16(port);
-    return bind(listener, &here) == 0;
-}
-
 } // namespace
 
-int listenForClients(int port, int backlog) {
-    const int family = qvNetIPGetPreferredFamily() == family_ipv6 ? family_ipv6 : family_ipv4;
-    int listener = socket(family, socket_stream, 0);
-    if (listener >= 0) {
-        setNonBlocking(listener);
-        setsockopt(listener, socket_option::level, socket_option::reuse_address, 1);
-        setsockopt(listener, socket_option::level, socket_option::send_buffer, 3 * segment);
-        if (bindTo(listener, family, static_cast<uint16_t>(port)) && listen(listener, backlog) == 0)
-            return listener;
-        close(std::exchange(listener, -1));
+bool bindToPort(int socket, int family, int port) {
+    if (family == family_ipv4) {
+        const sockaddr_in here = ipv4Address(any_ipv4, static_cast<uint16_t>(port));
+        return bind(socket, &here) == 0;
     }
-    logError(report_no_port, "TCP port %d cannot take print jobs (error %d)", port, errno);
+    sockaddr_in6 here;
+    here.sin6_port = swap16(static_cast<uint16_t>(port));
+    return bind(socket, &here) == 0;
+}
+
+int tryToListen(int port, int backlog) {
+    const int family = qvNetIPGetPreferredFamily() == family_ipv6 ? family_ipv6 : family_ipv4;
+    int listener = socket(family, socket_stream, 0); // an IPv6 socket takes clients of both families
+    if (listener < 0) return -1;
+    setNonBlocking(listener);
+    setsockopt(listener, socket_option::level, socket_option::reuse_address, 1);
+    setsockopt(listener, socket_option::level, socket_option::send_buffer, 3 * segment);
+    if (bindToPort(listener, family, port) && listen(listener, backlog) == 0) return listener;
+    const int reason = errno;
+    close(listener);
+    errno = reason;
     return -1;
+}
+
+int listenForClients(int port, int backlog) {
+    const int listener = tryToListen(port, backlog);
+    if (listener < 0) logError(report_no_port, "TCP port %d cannot take print jobs (error %d)", port, errno);
+    return listener;
 }
 
 void setNonBlocking(int descriptor) {
@@ -89,12 +93,12 @@ uint32_t PrintClient::ipv4() const {
     return ipv4Of(reinterpret_cast<const sockaddr*>(&address_));
 }
 
-bool PrintClient::isAtHostOf(const PrintClient& other) const {
-    if (ipv4() || other.ipv4()) return ipv4() == other.ipv4();
-    const auto addressOf = [](const PrintClient& client) {
-        return reinterpret_cast<const sockaddr_in6&>(client.address_).sin6_addr;
-    };
-    return std::memcmp(addressOf(*this), addressOf(other), sizeof sockaddr_in6::sin6_addr) == 0;
+bool PrintClient::isAt(const sockaddr_storage& address) const {
+    const uint32_t there = ipv4Of(reinterpret_cast<const sockaddr*>(&address));
+    if (ipv4() || there) return ipv4() == there;
+    const auto& ours = reinterpret_cast<const sockaddr_in6&>(address_);
+    return std::memcmp(ours.sin6_addr, reinterpret_cast<const sockaddr_in6&>(address).sin6_addr,
+                       sizeof ours.sin6_addr) == 0;
 }
 
 bool PrintClient::admit(const sockaddr_storage& address) {

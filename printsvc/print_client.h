@@ -20,7 +20,8 @@ public:
     std::string name() const;               // "10.0.0.2:40000"
     std::string host() const;
     uint32_t ipv4() const; // 0 when he comes over IPv6
-    bool isAtHostOf(const PrintClient& other) const;
+    const sockaddr_storage& address() const { return address_; }
+    bool isAt(const sockaddr_storage& address) const; // whatever the port
 
     void begins();
     void sent(int bytes);          // to us
@@ -35,8 +36,11 @@ private:
     uint32_t received_ = 0, sent_ = 0;
 };
 
-// A TCP socket that listens for clients of the family in use, IPv4 ones included. -1 when the port cannot be opened, which is said.
+// A TCP socket that listens for clients of the family in use, IPv4 ones included. -1 when the port cannot be opened; the first one
+// says so in the log.
 int listenForClients(int port, int backlog);
+int tryToListen(int port, int backlog);
+bool bindToPort(int socket, int family, int port);
 void setNonBlocking(int descriptor);
 bool wouldBlock();                 // what `errno` says of a non-blocking descriptor
 void closeAtOnce(int* connection); // with a reset, so that the client knows that something went wrong
