@@ -12,24 +12,11 @@
 //
 // What happens stands in two keys for everybody to see.
 
-#include "datastore/setting.h"
-
-#include <string>
+#include "settings/firmware.h"
 
 namespace vireo {
 
 inline constexpr char download_device[] = "/dev/dld";
-
-inline constexpr Setting<std::string> key_download_text{0x180E000C};
-inline constexpr Setting<uint32_t> key_download_status{0x080E000D};
-inline constexpr Setting<std::string> key_download_initiator{
-    0x180E000E}; // who brings the file; set before `open`
-inline constexpr Setting<bool> key_download_verifies{
-    0x080E000F}; // 0: images need no signature, for this download only
-inline constexpr Setting<bool> key_download_pending{
-    0x080E0010}; // in the first minute, while that can be switched off
-inline constexpr Setting<uint32_t> key_code_image_place{0x080E0000}, key_code_image_size{0x080E0001},
-    key_short_stack_place{0x080E0002}, key_short_stack_size{0x080E0003};
 
 // Errors of `open`
 inline constexpr int error_dld_busy = 0x032E0001, error_dld_off = 0x032E0002, error_dld_read = 0x032E0003;

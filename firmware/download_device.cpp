@@ -11,8 +11,9 @@
 #include "platform/errors.h"
 #include "platform/manufacturing.h"
 #include "platform/task.h"
-#include "startup/card_identity.h"
-#include "startup/shutdown.h"
+#include "service/shutdown.h"
+#include "settings/card.h"
+#include "settings/web.h"
 #include "texts/texts.h"
 
 #include <utility>
@@ -21,7 +22,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_web_server = 0x88300006;
 constexpr char web_upload[] = "HTTP client"; // it must go on
 constexpr uint32_t status_must_download = 0x69;
 constexpr int panel_seconds = 60, hold_seconds = 40, longest_name = 64;
@@ -112,16 +112,16 @@ VxwDeviceContext* DownloadManager::open(const char*, int, int) {
 
 // Whoever stands at the printer can allow unsigned firmware meanwhile, and nobody else: the web pages are off.
 void DownloadManager::waitForThePanel() {
-    const bool stops_web = key_download_initiator.get() != web_upload && dmGetUint32D(key_web_server, 0) == 1;
+    const bool stops_web = key_download_initiator.get() != web_upload && dmGetUint32D(key_web_enabled, 0) == 1;
     key_download_pending.set(true);
     if (stops_web) { // its switch is a setting: a power cut must not leave it off
         dmSaveNow();
         dmSetUint32(cKeyDmNvramAccessControl, dm_access_hold);
-        dmSetUint32(key_web_server, 0);
+        key_web_enabled.set(false);
     }
     taskDelay(panel_seconds * sysClkRateGet());
     if (stops_web) {
-        dmSetUint32(key_web_server, 1);
+        key_web_enabled.set(true);
         releaseSettings();
     }
     key_download_pending.set(false);

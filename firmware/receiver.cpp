@@ -3,8 +3,7 @@
 #include "datastore/dm.h"
 #include "firmware/download.h"
 #include "firmware/status.h"
-#include "startup/card_identity.h"
-#include "startup/image_facts.h"
+#include "settings/card.h"
 
 #include <algorithm>
 #include <cstdio>

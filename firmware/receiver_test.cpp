@@ -3,8 +3,7 @@
 #include "datastore/test_store.h"
 #include "firmware/download.h"
 #include "firmware/status.h"
-#include "startup/card_identity.h"
-#include "startup/image_facts.h"
+#include "settings/card.h"
 #include "tools/mkfirmware/firmware_writer.h"
 
 #include <fstream>

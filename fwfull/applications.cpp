@@ -3,6 +3,7 @@
 #include "datastore/attributes.h"
 #include "datastore/system_manager.h"
 #include "discovery/syslog/syslog.h"
+#include "firmware/download.h"
 #include "net/ipconfig/dhcp_method.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
@@ -10,6 +11,7 @@
 #include "policy/policy.h"
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
+#include "printsvc/lpd.h"
 #include "printsvc/raw_port.h"
 #include "security/certificate_settings.h"
 #include "security/secure_storage.h"
@@ -30,6 +32,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"syslog", syslogInit},
     {"DHCP for manual addresses", vireo_dhcpv4Init},
     {"raw port printing", vireo_p9100init},
+    {"LPD printing", lpd_init_vireo},
 };
 
 // Tasks
@@ -39,11 +42,13 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"network port", openPortWhenLinked},
     {"PJL probe", started<AppPjlStart>},
     {"syslog", syslogActv},
+    {"firmware download", DownloadManagerInit},
     {"the printer's table of protocols", started<CTM>},
     {"IPv4 configuration", vireo_tcpMgrActv},
     {"system manager", sysMgrActv},
     {"ownership of settings", dataObjAttrLibActv},
     {"raw port printing", vireo_p9100actv},
+    {"LPD printing", lpd_activate_vireo},
     {"name resolver", resolverCfgInit},
 };
 

@@ -3,7 +3,7 @@
 // The services that firewall rules can name, as the policy keeps them. A service of the device makes itself known with one call
 // (net/service_ports.h), which a product without a firewall has, too; the calls here are for those who work with the policy.
 
-#include "net/service_ports.h"
+#include "net/sockets/service_ports.h"
 
 namespace vireo {
 

@@ -13,8 +13,8 @@
 //         if (job.isPrinted()) ...
 //     }
 
+#include "buffers/zbuf.h"
 #include "datastore/waiter.h"
-#include "net/zbuf.h"
 #include "printerlink/hlio_control.h"
 
 #include <cstdint>

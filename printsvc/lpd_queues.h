@@ -5,8 +5,8 @@
 //
 // Front ends change the tables in sessions (datastore/tm.h), entry by entry. What a session refuses says why: the codes below.
 
-#include "datastore/setting.h"
 #include "datastore/tm.h"
+#include "settings/printing.h"
 
 #include <string>
 
@@ -38,9 +38,6 @@ struct LpdStringText {
 static_assert(sizeof(LpdStringText) == 274);
 
 inline constexpr int lpd_queue_count = 10, lpd_string_count = 8, built_in_queues = 4;
-inline constexpr Setting<LpdQueue> key_lpd_queues{0x9001103A};
-inline constexpr Setting<LpdString> key_lpd_strings{0x9001103C};
-inline constexpr Setting<std::string> key_lpd_default_queue{0x98011038}; // for jobs that name an unknown one
 
 enum LpdQueueError : int {
     lpd_no_name = -100,

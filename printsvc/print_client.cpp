@@ -3,10 +3,10 @@
 #include "datastore/dm.h"
 #include "datastore/log.h"
 #include "datastore/syslog.h"
-#include "net/address_text.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/host_access.h"
-#include "net/qv_interface.h"
+#include "net/sockets/address_text.h"
+#include "net/stack/families.h"
 #include "platform/bytes.h"
 #include "platform/errors.h"
 #include "platform/task.h"
@@ -39,7 +39,7 @@ bool bindToPort(int socket, int family, int port) {
 }
 
 int tryToListen(int port, int backlog) {
-    const int family = qvNetIPGetPreferredFamily() == family_ipv6 ? family_ipv6 : family_ipv4;
+    const int family = preferredFamily() == family_ipv6 ? family_ipv6 : family_ipv4;
     int listener = socket(family, socket_stream, 0); // an IPv6 socket takes clients of both families
     if (listener < 0) return -1;
     setNonBlocking(listener);

@@ -4,7 +4,7 @@
 // is said about a client that had to go.
 
 #include "datastore/key.h"
-#include "net/socket.h"
+#include "net/sockets/socket.h"
 
 #include <cstdint>
 #include <string>

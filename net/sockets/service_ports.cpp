@@ -1,4 +1,4 @@
-#include "net/service_ports.h"
+#include "net/sockets/service_ports.h"
 
 namespace vireo {
 
