@@ -8,6 +8,8 @@
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
 #include "net/resolver/resolver_config.h"
+#include "page/pages.h"
+#include "page/print_manager.h"
 #include "policy/policy.h"
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
@@ -32,6 +34,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"syslog", syslogInit},
     {"DHCP for manual addresses", vireo_dhcpv4Init},
     {"raw port printing", vireo_p9100init},
+    {"configuration page", startPages<full_pages>},
     {"LPD printing", lpd_init_vireo},
 };
 
@@ -50,6 +53,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"raw port printing", vireo_p9100actv},
     {"LPD printing", lpd_activate_vireo},
     {"name resolver", resolverCfgInit},
+    {"printing the configuration page", cfgPrintMgrAppInit},
 };
 
 const Product this_product{.initialise = ztInitializeAppTable, .activate = ztActivateAppTable};

@@ -3,6 +3,7 @@
 #include "datastore/system_manager.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
+#include "page/pages.h"
 #include "startup/image_facts.h"
 #include "startup/port_access.h"
 #include "startup/sequence.h"
@@ -12,6 +13,7 @@ namespace vireo {
 
 // Keys and registrations
 static constexpr StartStep ztInitializeAppTable[] = {
+    {"configuration page", startPages<reduced_pages>},
     {"host access list", vireoAclInit},
 };
 

@@ -16,7 +16,7 @@ constexpr int longest_id = 1024;
 constexpr size_t longest_model = 39;
 constexpr char blanks[] = " \t\r\n\v\f";
 
-constexpr uint32_t bit_pcl = 1, bit_no_pcl = 2, bit_postscript = 4, bit_plotter = 8;
+constexpr uint32_t bit_pcl = 1, bit_no_pcl = 2, bit_postscript = 4, bit_plotter = 8, bit_lidil = 0x10;
 
 std::string_view withoutLeading(std::string_view text) {
     text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
@@ -61,6 +61,7 @@ void iioParseDeviceId(const char* text) {
     languages |= speaks_pcl ? bit_pcl : bit_no_pcl;
     if (names("POSTSCRIPT")) languages |= bit_postscript;
     if (names("QV-GL/2")) languages |= bit_plotter;
+    if (names("LIDIL")) languages |= bit_lidil;
     dmSetUint32(key_languages, languages);
 
     for (std::string_view key : {"MODEL:", "MDL:"}) {

@@ -61,6 +61,19 @@ int nlsUtf8_CharCount(std::string_view text) {
     return count;
 }
 
+int pruiGetunicodeStrWidth(std::string_view text, int language) {
+    constexpr int traditional_chinese = 15, simplified_chinese = 16, korean = 20;
+    language = resolveLanguage(language);
+    const bool double_width =
+        language == traditional_chinese || language == simplified_chinese || language == korean;
+    int columns = 0;
+    uint16_t code_point;
+    for (int length; (length = nlsConvertUnicodeUTF8ToUnicodeUCS2(text, &code_point)) > 0;
+         text.remove_prefix(static_cast<size_t>(length)))
+        if (code_point >= ' ') columns += code_point >= 0x80 && double_width ? 2 : 1;
+    return columns;
+}
+
 void nlsUtf8_Truncate(std::string& text, int characters) {
     text.resize(nlsUtf8_CharOffset(text, characters));
 }

@@ -4,6 +4,8 @@
 //
 // Broken sequences count as one character that reads as a space, so nothing here runs over the end of a text.
 
+#include "texts/language.h"
+
 #include <cstdint>
 #include <string>
 #include <string_view>
@@ -15,6 +17,10 @@ int nlsConvertUnicodeUTF8ToUnicodeUCS2(std::string_view text, uint16_t* code_poi
 std::string nlsConvertUnicodeUCS2ToUnicodeUTF8(uint16_t code_point);
 
 int nlsUtf8_CharCount(std::string_view text);
+
+// In columns, on panels and printed pages: Chinese and Korean characters are two wide there. Control characters take none.
+int pruiGetunicodeStrWidth(std::string_view text, int language = language_printer);
+
 size_t nlsUtf8_CharOffset(std::string_view text, int characters); // in bytes; the end when the text is shorter
 
 // All of these change the text in place.

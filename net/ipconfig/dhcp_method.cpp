@@ -117,6 +117,7 @@ private:
         clear(status_duplicate_address);
         if (!saveReply(lease.parameters, ReplyKind::dhcp)) return false;
         dmSetUint32(key_dhcp_state, dhcp_configured);
+        clear(status_dhcp_running);
         if (serverNameIsUnused()) warn(status_server_name_unused, 0);
         return true;
     }

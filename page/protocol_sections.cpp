@@ -1,0 +1,140 @@
+// What the page tells about NetWare, AppleTalk and DLC/LLC. Each section is there when its protocol is.
+
+#include "page/sections.h"
+
+#include "settings/system.h"
+#include "texts/texts.h"
+#include "texts/utf8.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+
+namespace vireo {
+
+namespace {
+
+// ---------------------------------------------------------------------------------------------------- IPX and NetWare
+
+constexpr Key key_ipx_package = 0x080300B0, key_queue_server = 0x080300B1;
+constexpr Key key_ipx_ready = 0x08030019, key_netware_status = 0x08030000; // ready: 2
+constexpr Key key_unit_name = 0x58030037, key_mode = 0x0803004B;
+constexpr Key key_nds_tree = 0x58030038, key_print_server = 0x58030040, key_nds_context = 0x5803004A;
+constexpr Key key_printer_number = 0x48030041, key_sap_interval = 0x48030045, key_frame_type = 0x48030043;
+constexpr Key key_source_routing = 0x080C0802, key_attached_server = 0x10032200;
+enum Mode : uint32_t { queue_server = 1, remote_printer = 2 };
+
+struct FrameType {
+    const char* name;
+    Key facts; // how many frames came in; the network's number
+};
+constexpr FrameType frame_types[] = {
+    {"EN_II", 0x08030033}, {"EN_802.3", 0x08030034}, {"EN_802.2", 0x08030031}, {"EN_SNAP", 0x08030032}};
+
+StatusKind ipxKind() {
+    if (!(dmGetUint32D(key_enabled_stacks, 0) & stack_ipx)) return StatusKind::off;
+    return dmKeyMaxSize(key_ipx_package) > 0 ? StatusKind::network : StatusKind::unused;
+}
+
+void addFrameTypes(SectionText& lines) {
+    constexpr const char* settings[] = {nullptr, "EN_8023", "EN_II", "EN_8022", "EN_SNAP"};
+    const uint32_t setting = dmGetUint32D(key_frame_type, 0);
+    lines.add(text_frame_type, setting && setting < std::size(settings) ? settings[setting]
+                                                                        : lines.string(text_frame_type_auto));
+    const auto column = [&](std::string text) {
+        text.resize(text.size() + size_t(std::max(1, 15 - nlsUtf8_CharCount(text))), ' ');
+        return text;
+    };
+    lines.addText(column(lines.string(text_network)) + lines.string(text_frame_types));
+    for (const FrameType& type : frame_types) {
+        const uint32_t frames = dmGetUint32D(type.facts, 0, 0);
+        if (frames == 0) continue;
+        char network[9], count[11];
+        std::snprintf(network, sizeof network, "%.8X", dmGetUint32D(type.facts, 0, 1));
+        std::snprintf(count, sizeof count, "%10u", frames);
+        lines.addText(column(network) + column(type.name) + count);
+    }
+}
+
+void sectionProtocolIpxSpx(SectionText& lines) {
+    const uint32_t code = dmGetUint32D(key_ipx_ready, 0) == 2 ? 0 : 0xF0;
+    lines.add(text_status, nlsGetErrorStatus(ipxKind(), code, lines.language()));
+    lines.addFitting(text_node_name, "", dmGetText(key_unit_name));
+    uint32_t routing;
+    if (dmGetUint32(key_source_routing, &routing) >= 0) { // on token ring
+        constexpr int texts[] = {text_unknown,  text_off,          text_on,
+                                 text_disabled, text_single_route, text_all_routes};
+        lines.addFitting(text_source_routing, "Source Routing",
+                         lines.string(routing < std::size(texts) ? texts[routing] : text_unknown));
+    }
+    addFrameTypes(lines);
+}
+
+void sectionNovellNetWare(SectionText& lines) {
+    const uint32_t mode = dmGetUint32D(key_mode, 0), status = dmGetUint32D(key_netware_status, 0);
+    lines.add(text_status, nlsGetErrorStatus(ipxKind(), status, lines.language()));
+    lines.addText(nlsGetErrorMsg(status, lines.width(), lines.language()));
+    lines.addWrapped(text_node_name, dmGetText(key_unit_name));
+    lines.add(text_mode, mode == queue_server     ? lines.string(text_queue_server)
+                         : mode == remote_printer ? lines.string(text_remote_printer)
+                                                  : lines.string(text_not_configured));
+    if (mode == remote_printer) {
+        lines.addFitting(text_remote_printer, "", dmGetText(key_print_server));
+        lines.addLine("#", lines.number(key_printer_number));
+    } else {
+        lines.addFitting(text_nds_tree, "", lines.textOrNotSpecified(key_nds_tree));
+        lines.addWrapped(text_nds_context, lines.textOrNotSpecified(key_nds_context));
+    }
+    lines.add(text_sap_interval, lines.number(key_sap_interval) + " " + lines.string(text_seconds));
+    struct Server {
+        uint8_t type;
+        char name[48], address[16];
+    } server{};
+    dmGetStruct(key_attached_server, &server);
+    lines.addWrapped(text_attached_server, std::string(server.name, strnlen(server.name, sizeof server.name)));
+}
+
+// ----------------------------------------------------------------------------------------------------------- AppleTalk
+
+constexpr Key key_appletalk_package = 0x08020014, key_appletalk_in_use = 0x0809000C;
+
+void sectionProtocolAppleTalk(SectionText& lines) {
+    constexpr Key key_name = 0x18020002, key_zone = 0x18020003, key_network = 0x08020005,
+                  key_types[] = {0x180B0028, 0x180B0029};
+    constexpr Key key_type_3 = 0x180B002A;
+    constexpr char unnamed[] = "RO Rivurezuvu"; // what a printer without a name is called
+    const std::string name = nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_name));
+    const bool on = dmGetUint32D(key_enabled_stacks, 0) & stack_appletalk,
+               ready = dmGetUint32D(key_appletalk_in_use, 0) == 1 && name != unnamed;
+    lines.add(text_status, lines.string(!on ? text_disabled : ready ? text_ready : text_initializing));
+    lines.addFitting(text_name, "", name);
+    lines.addFitting(text_zone, "", nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_zone)));
+    for (int i = 0; i < 2; ++i)
+        lines.addLine(lines.string(text_type) + " " + std::to_string(i + 1), dmGetText(key_types[i]));
+    lines.add(text_type_3, dmGetText(key_type_3));
+    lines.add(text_network_number, lines.number(key_network));
+}
+
+// ------------------------------------------------------------------------------------------------------------- DLC/LLC
+
+constexpr Key key_dlc_peer = 0x10040002;
+
+void sectionProtocolDlcLlc(SectionText& lines) {
+    const bool on = dmGetUint32D(key_enabled_stacks, 0) & stack_llc;
+    lines.add(text_status, lines.choice(on, text_ready, text_not_ready));
+    uint8_t peer[6] = {};
+    dmGetStruct(key_dlc_peer, peer, sizeof peer);
+    char address[13];
+    std::snprintf(address, sizeof address, "%02X%02X%02X%02X%02X%02X", peer[0], peer[1], peer[2], peer[3],
+                  peer[4], peer[5]);
+    lines.addLine("  SERVER ADDRESS", address);
+}
+
+} // namespace
+
+const PageSection section_ipx{text_ipx_spx, sectionProtocolIpxSpx, 9, false, key_ipx_package},
+    section_netware{text_netware, sectionNovellNetWare, 16, false, key_queue_server},
+    section_appletalk{text_appletalk, sectionProtocolAppleTalk, 8, false, key_appletalk_package},
+    section_dlc{text_dlc_llc, sectionProtocolDlcLlc, 2, false, key_dlc_peer};
+
+} // namespace vireo
