@@ -34,8 +34,9 @@ bool printerIsReady() {
 int setCfgPrintMgrRequestKey(void* context, const void* value, Key key, int length, int index) {
     const uint32_t request = SettingValue(key, value, length).word();
     const bool own = !std::exchange(is_created, true) || taskIdSelf() == manager_task;
-    if (!own && (is_printing || !printerIsReady())) {
-        if (!is_printing) asked_for = request;
+    const bool ready = printerIsReady();
+    if (!own && (is_printing || !ready || asked_for)) {
+        if (!ready && !is_printing) asked_for = request; // the latest one, for later
         errno = error_dm_argument;
         return -1;
     }

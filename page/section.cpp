@@ -71,6 +71,8 @@ std::string printable(std::string_view text) {
             whole && !control && (length < 3 || (value >= 0x800 && (value < 0xD800 || value > 0xDFFF)));
         result.append(good ? text.substr(0, length) : " ");
         text.remove_prefix(good ? length : 1);
+        while (!good && !text.empty() && (text[0] & 0xC0) == 0x80)
+            text.remove_prefix(1);
     }
     return result;
 }
