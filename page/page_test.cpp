@@ -101,9 +101,12 @@ TEST_F(PrintedPages, ShowEveryFrontEndTheSettingsAsTheyStand) {
 }
 
 TEST_F(PrintedPages, ComeAsASetInOrderAndOneAtATime) {
+    printer_->command("paper out");
     EXPECT_GE(key_page_request.set(request_configuration), 0);
-    taskDelay(1);
+    EXPECT_EQ(key_page_request.set(request_rules), -1) << "another page is next";
+    taskDelay(ticks_a_second);
     EXPECT_EQ(key_page_request.set(request_rules), -1) << "another page prints";
+    printer_->command("paper in");
     ASSERT_TRUE(finished(5));
     const char* headings[] = {"Configuration Page", "Protocol Page", "Security Page 1 of 3",
                               "Security Page 2 of 3", "Security Page 3 of 3"};

@@ -21,8 +21,8 @@ namespace {
 
 // What the settings' functions and the task tell each other. One processor: nothing comes between.
 uint32_t asked_for = request_nothing; // not begun yet
-bool is_printing = false, is_created = false;
-int manager_task = 0;
+bool is_printing = false;
+int manager_task = 0; // 0: the settings are still being created
 
 bool printerIsReady() {
     return dmGetUint32D(key_link_state, 0) == link_ready;
@@ -33,7 +33,7 @@ bool printerIsReady() {
 // The task itself writes here which page it prints.
 int setCfgPrintMgrRequestKey(void* context, const void* value, Key key, int length, int index) {
     const uint32_t request = SettingValue(key, value, length).word();
-    const bool own = !std::exchange(is_created, true) || taskIdSelf() == manager_task;
+    const bool own = manager_task == 0 || taskIdSelf() == manager_task;
     const bool ready = printerIsReady();
     if (!own && (is_printing || !ready || asked_for)) {
         if (!ready && !is_printing) asked_for = request; // the latest one, for later
