@@ -36,7 +36,8 @@ public:
     // Version 1 and 2c: may this community do what `packet->type` says? 0 admits, anything else drops the message.
     // Called when no more than the type is decoded. The addresses are `addressSize(packet->transport)` bytes.
     virtual int snmpIoCommunityValidate(Packet* packet, const uint8_t* source, const uint8_t* destination) = 0;
-    // Version 3: the same for the sender's address, before a request is served and before a report is sent.
+    // Version 3: the same for the sender's address, before a request is served and before a report is sent. Asked twice
+    // about an encrypted message: first with type 0, then with its own.
     virtual int snmpIoAddressValidate(Packet*, const uint8_t* /*source*/, const uint8_t* /*destination*/) {
         return 0;
     }

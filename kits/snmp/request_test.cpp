@@ -261,6 +261,28 @@ TEST(SnmpRequest, ARoutineMayServeItsWholeRow) {
     EXPECT_EQ(reply.index, 3);
 }
 
+// What takes its value when it is tested must not have it when another binding is refused.
+TEST(SnmpRequest, WhatCannotBeTakenBackIsTestedLast) {
+    static std::string order;
+    static constexpr Method test = [](uint32_t object, int, const uint32_t*, Packet* packet, Binding* binding) {
+        order += std::to_string(object) + *static_cast<const char*>(binding->leaf->cookie);
+        object == 3 ? testproc_error(packet, binding, wrong_value) : testproc_good(packet, binding);
+    };
+    static constexpr Routines ordinary{.test = test}, hasty{.test = test, .test_changes = true};
+    static constexpr Object objects[] = {{"1", "hasty", access_both, tag_integer, &hasty, "h"},
+                                         {"2", "good", access_both, tag_integer, &ordinary, "g"},
+                                         {"3", "refused", access_both, tag_integer, &ordinary, "r"}};
+    static constexpr Mib mib{TOY_ENTERPRISE ".50", objects};
+    toy::Agent toy;
+    Tree tree(toy);
+    const Mib* mibs[] = {&mib};
+    ASSERT_TRUE(tree.build(mibs));
+    toy.engine.tree.mib_root_node = tree.mib_root_node;
+    Reply reply = ask(toy, version_2c, pdu_set, {{".50.1.0", "i1"}, {".50.2.0", "i1"}, {".50.3.0", "i1"}});
+    EXPECT_EQ(reply.index, 3);
+    EXPECT_EQ(order, "2g3r");
+}
+
 TEST(SnmpRequest, ViewsHideWhatTheyLeaveOut) {
     toy::Agent toy;
     std::vector<uint32_t> enterprise = arcs(TOY_ENTERPRISE), column = arcs(".20.1.1.2"), number = arcs(".1");

@@ -40,6 +40,8 @@ void fill(Leaf& leaf, const Object& object) {
     leaf.tag = object.tag;
     leaf.access = object.access;
     leaf.text = object.name;
+    leaf.cookie = object.cookie;
+    leaf.test_changes = routines.test_changes;
     leaf.get = object.access & access_read ? either(routines.get, null_get_async) : null_get_async;
     leaf.next = object.access & access_read ? either(routines.next, std_next_async) : null_next_async;
     leaf.test = object.access & access_write ? either(routines.test, null_test_async) : null_test_async;

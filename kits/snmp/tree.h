@@ -20,6 +20,7 @@ enum Access : uint8_t { access_read = 1, access_write = 2, access_both = 3 };
 // `null_test_async` and `null_set_async`.
 struct Routines {
     Method get = nullptr, next = nullptr, test = nullptr, set = nullptr;
+    bool test_changes = false; // whoever owns the value takes it in the test phase: all others are tested first
 };
 
 struct Object {
@@ -28,6 +29,7 @@ struct Object {
     Access access;
     uint8_t tag; // tag_subtree: the routines handle every name below
     const Routines* routines;
+    const void* cookie = nullptr; // the agent's own; routines find it at `binding->leaf`
 };
 
 struct Mib {
@@ -53,7 +55,8 @@ struct Leaf : Node {
     uint8_t access = 0;
     Method test = nullptr, get = nullptr, set = nullptr, next = nullptr;
     uint32_t locator = 0;
-    void* cookie = nullptr;
+    const void* cookie = nullptr;
+    bool test_changes = false;
     // The numbered views (bit 0: number 1) in which a community may read and write the object at all.
     uint32_t view_mask = 0xFF, write_mask = 0xFF;
     Oid name;

@@ -176,7 +176,12 @@ void Version3::receive(Request& request, Bytes datagram) {
     if (!ours && !message.reportable) return notifier_.receiveAnswer(request, message);
     packet.authoritative_engine_id = engineId();
     if (request.hooks.snmpIoAddressValidate(&packet, request.source, request.local) != 0) return;
-    if (admit(request, message)) serve(request, message);
+    if (!admit(request, message)) return;
+    // Of an encrypted message the kind is only known now.
+    if (message.level == auth_priv &&
+        request.hooks.snmpIoAddressValidate(&packet, request.source, request.local) != 0)
+        return;
+    serve(request, message);
 }
 
 bool Version3::authentic(const SecurityState& state, const SecureMessage& message) const {

@@ -93,6 +93,19 @@ TEST(SnmpVersion3, ServesAndRefusesByGroup) {
     EXPECT_EQ(toy.numbers[toy::number], 5);
 }
 
+TEST(SnmpVersion3, TheSenderOfAnEncryptedSetIsJudgedToo) {
+    struct Strict : toy::SecureAgent {
+        int snmpIoAddressValidate(Packet* packet, const uint8_t*, const uint8_t*) override {
+            return packet->type == pdu_set;
+        }
+    } toy;
+    for (uint8_t level : {auth_no_priv, auth_priv})
+        EXPECT_TRUE(
+            toy.ask(Question{.level = level, .type = pdu_set, .asked = {{".1.0", "i5"}}}.encode(toy)).empty());
+    EXPECT_NE(toy.numbers[toy::number], 5);
+    EXPECT_FALSE(toy.ask(Question{.level = auth_priv}.encode(toy)).empty());
+}
+
 TEST(SnmpVersion3, TheMoreParticularAccessCounts) {
     toy::SecureAgent toy;
     toy.version3.tables.access.remove(

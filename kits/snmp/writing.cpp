@@ -43,14 +43,21 @@ const Binding* Request::runPhase(Method Leaf::*routine) {
     std::span bindings(packet.bindings, packet.binding_count);
     for (Binding& binding : bindings)
         binding.reported = false;
-    for (Binding& binding : bindings) {
-        if (binding.reported) continue; // with the group of an earlier one
-        (binding.leaf->*routine)(binding.last_match, static_cast<int>(binding.instance.size()),
-                                 binding.instance.data(), &packet, &binding);
-        if (!binding.reported) testproc_error(&packet, &binding, gen_err);
-        for (const Binding& other : bindings)
-            if (other.status != no_error) return &other;
-    }
+    for (bool last : {false, true})
+        for (Binding& binding : bindings) {
+            // The rest was served with the group of an earlier one.
+            if (binding.reported || binding.leaf->test_changes != last) continue;
+            if (const Binding* bad = runRoutine(binding.leaf->*routine, binding)) return bad;
+        }
+    return nullptr;
+}
+
+const Binding* Request::runRoutine(Method routine, Binding& binding) {
+    routine(binding.last_match, static_cast<int>(binding.instance.size()), binding.instance.data(), &packet,
+            &binding);
+    if (!binding.reported) testproc_error(&packet, &binding, gen_err);
+    for (const Binding& other : std::span(packet.bindings, packet.binding_count))
+        if (other.status != no_error) return &other;
     return nullptr;
 }
 
