@@ -65,6 +65,7 @@ protected:
     KeyOwner owner_;
     std::vector<uint16_t> lengths_;
     std::vector<uint32_t> storage_; // of a key that has no other
+    bool always_set_ = false;
 };
 
 class PersKeyInfo final : public KeyInfoEntry {

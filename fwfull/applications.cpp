@@ -17,6 +17,7 @@
 #include "printsvc/raw_port.h"
 #include "security/certificate_settings.h"
 #include "security/secure_storage.h"
+#include "snmp/full_agent.h"
 #include "startup/image_facts.h"
 #include "startup/port_access.h"
 #include "startup/sequence.h"
@@ -26,6 +27,7 @@ namespace vireo {
 
 // Keys and registrations
 static constexpr StartStep ztInitializeAppTable[] = {
+    {"SNMP agent", snmpInit},
     {"secure storage", createSecStorage},
     {"certificates and TLS", createCertificateSettings},
     {"firewall", startPolicy}, // before anybody can be reached
@@ -40,6 +42,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
 
 // Tasks
 static constexpr StartStep ztActivateAppTable[] = {
+    {"SNMP agent", snmpActv},
     {"languages", nlsInit},
     {"build information", init_build_info},
     {"network port", openPortWhenLinked},

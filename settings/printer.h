@@ -23,11 +23,19 @@ enum LinkState : uint32_t {
 inline constexpr Key key_printer_error = 0x080B0004;
 inline constexpr Key key_status_length = 0x080B0005;
 inline constexpr Key key_status_changes = 0x080B0006;
-inline constexpr Key key_printer_not_ready = 0x080B0007; // the first status byte; others follow by index
-inline constexpr Key key_printer_needs_attention = 0x080B0008;
 
-inline constexpr Key key_status_text =
-    0x180B0016; // the front panel's text; then job name, job source, status text
+// The status bytes, one for each kind of trouble; a byte that is not 0 means that it is there.
+inline constexpr Key key_printer_not_ready = 0x080B0007; // the first of them
+inline constexpr Key key_printer_needs_attention = 0x080B0008, key_printer_waits_for_paper = 0x080B0009,
+                     key_printer_paper_out = 0x080B000A, key_printer_paper_jam = 0x080B000B,
+                     key_printer_toner_low = 0x080B000C, key_printer_page_punt = 0x080B000D,
+                     key_printer_memory_out = 0x080B000E, key_printer_busy = 0x080B000F,
+                     key_printer_waits = 0x080B0010, key_printer_warms_up = 0x080B0011,
+                     key_printer_door_open = 0x080B0012, key_printer_prints = 0x080B0013,
+                     key_printer_output_full = 0x080B0014;
+
+inline constexpr Key key_status_text = 0x180B0016; // what its front panel shows
+inline constexpr Key key_job_name = 0x180B0017, key_job_source = 0x180B0018, key_job_status = 0x180B0019;
 inline constexpr Key key_device_id = 0x180B001A;
 
 inline constexpr Key key_printer_class = 0x080B001C;

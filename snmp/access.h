@@ -1,0 +1,23 @@
+#pragma once
+
+// Who may ask what: the communities of versions 1 and 2c, the host access list, and the versions that are switched on.
+
+#include "kits/snmp/packet.h"
+
+#include <string>
+
+namespace vireo {
+
+int createAccessSettings(); // start-up only
+
+bool admitsCommunity(const snmp::Packet& packet); // of version 1 and 2c
+bool admitsSender(const snmp::Packet& packet);    // of version 3
+
+bool acceptsOldVersions(); // also for what the agent sends
+bool acceptsVersion3();
+
+std::string setCommunity(); // the real names
+std::string getCommunity();
+inline constexpr char default_community[] = "kandor";
+
+} // namespace vireo

@@ -1,0 +1,30 @@
+#pragma once
+
+// The SNMP agent: one task reads what managers send, four others answer, so that a question that has to go to the printer
+// does not keep the rest waiting. What it shows stands in tables of objects (snmp/mib_object.h); what a product adds to the
+// common part, as traps and version 3, comes through its `AgentParts`.
+
+#include "snmp/mib_object.h"
+#include "snmp/transport.h"
+
+namespace vireo {
+
+struct AgentParts {
+    std::vector<const ObjectMib*> mibs;
+    std::vector<const snmp::Mib*> engine_mibs; // with routines of their own
+    std::vector<const SnmpTransport*> transports;
+    int (*start)() = nullptr;                     // with the agent's tasks: 0 or -1
+    void (*informAnswered)(int32_t id) = nullptr; // the receiver of an inform has it
+};
+
+AgentParts commonParts(); // what every product has: MIB-II, the printer, the private MIB; UDP over IPv4
+
+int initialiseAgent(AgentParts parts); // settings and tree; start-up only
+int startAgent();                      // the tasks
+
+snmp::Engine& agentEngine();
+
+// Sends a datagram over the transport with this code. False when it is closed or refuses.
+bool sendDatagram(uint32_t transport, const uint8_t* data, int length, const uint8_t* destination);
+
+} // namespace vireo

@@ -1,0 +1,39 @@
+#include "snmp/lite_agent.h"
+
+#include "datastore/dm.h"
+#include "settings/snmp.h"
+#include "snmp/agent.h"
+
+#include <cstring>
+
+namespace vireo {
+
+using namespace snmp;
+
+// What communities see cannot be set up here.
+static void installViews() {
+    constexpr uint32_t names[] = {1, 3, 6, 1, 2, 1, 5};
+    constexpr uint8_t mask[] = {0xFF, 0xFF, 0xFF, 0xFF};
+    Engine& engine = agentEngine();
+    engine.snmpdViewEntrySet(names, 1, 1, mask, 4, included);
+    engine.snmpdViewEntrySet(names, 2, 2, mask, 1, included);
+    engine.snmpdViewEntrySet(names, 7, 3, mask, 4, included);
+}
+
+static int readVersions(void*, void* buffer, Key, int size, int) {
+    std::strncpy(static_cast<char*>(buffer), key_snmp_enabled.get() ? "1;2" : "DISABLED",
+                 static_cast<size_t>(size));
+    return 0;
+}
+
+int snmpLiteInit() {
+    if (initialiseAgent(commonParts()) != 0) return -1;
+    installViews();
+    return dmCreateString(key_snmp_versions, readVersions, nullptr, nullptr, "", 13, nullptr);
+}
+
+int snmpLiteActv() {
+    return startAgent();
+}
+
+} // namespace vireo

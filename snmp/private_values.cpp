@@ -1,0 +1,601 @@
+#include "snmp/private_values.h"
+
+#include "datastore/dm.h"
+#include "net/ipconfig/capabilities.h"
+#include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/host_access.h"
+#include "net/ipconfig/line_values.h"
+#include "net/sockets/address_text.h"
+#include "net/stack/interface.h"
+#include "net/stack/interface_list.h"
+#include "platform/task.h"
+#include "policy/records.h"
+#include "printerlink/start.h"
+#include "printsvc/raw_port.h"
+#include "settings/addresses.h"
+#include "settings/dhcp.h"
+#include "settings/names.h"
+#include "settings/network_port.h"
+#include "settings/printing.h"
+#include "settings/snmp.h"
+#include "settings/system.h"
+#include "snmp/other_services.h"
+#include "startup/card_identity.h"
+#include "texts/texts.h"
+
+#include <algorithm>
+#include <bit>
+#include <charconv>
+#include <cstdio>
+#include <cstring>
+#include <span>
+
+namespace vireo {
+
+using namespace snmp;
+
+OtherServices snmp_services;
+
+namespace {
+
+constexpr int no_such_object = static_cast<int>(0x80000005);
+
+struct Mapping {
+    uint32_t shown, stored;
+};
+
+constexpr Mapping methods[] = {
+    {3, method_manual},     {4, method_bootp}, {5, method_dhcp}, {6, method_none},
+    {7, method_default_ip}, {8, method_rarp},  {9, 4},           {10, method_auto_ip}};
+
+uint32_t shownMethod(uint32_t method) {
+    const auto* found = std::ranges::find(methods, method, &Mapping::stored);
+    return found == std::end(methods) ? method : found->shown;
+}
+
+ObjectValue setOrNot(bool set) {
+    return std::string(set ? "SET" : "NOT_SET");
+}
+
+} // namespace
+
+int refuseName(const ObjectCall&, SessionValues&, const ObjectValue&) {
+    return no_such_object;
+}
+
+int printerPorts() {
+    return tcpGetPorts();
+}
+
+int netwareRows() {
+    constexpr Key first_connection = 0x50030050;
+    constexpr int connections = 16;
+    return dmNumObjects(first_connection) > 0 ? connections : 0;
+}
+
+int appletalkRows() {
+    constexpr Key network_number = 0x08020005;
+    return dmNumObjects(network_number) > 0;
+}
+
+// ----------------------------------------------------------------------------------------------------- ways to read a key
+
+ObjectValue numberInText(const ObjectCall& call) {
+    const ObjectValue value = readKey(call.object.value.key, call.row);
+    if (value.index() == 0) return {};
+    const std::string& text = bytesOf(value);
+    uint32_t number = 0;
+    std::from_chars(text.data(), text.data() + text.size(), number);
+    return number;
+}
+
+ObjectValue isLoaded(const ObjectCall& call) {
+    const ObjectValue value = readKey(call.object.value.key);
+    if (value.index() == 0) return {};
+    return uint32_t{!bytesOf(value).empty()};
+}
+
+ObjectValue disguised(const ObjectCall& call) {
+    const ObjectValue value = readKey(call.object.value.key);
+    return value.index() == 0 ? value : setOrNot(!bytesOf(value).empty() && bytesOf(value)[0] != 0);
+}
+
+ObjectValue timeSince(const ObjectCall& call) {
+    uint32_t tick;
+    if (dmGetUint32(call.object.value.key, &tick) < 0) return {};
+    const auto rate = static_cast<uint64_t>(sysClkRateGet());
+    return static_cast<uint32_t>(uint64_t{tickGet() - tick} * 100 / rate);
+}
+
+ObjectValue statusCode(const ObjectCall& call) {
+    const ObjectValue value = readKey(call.object.value.key);
+    if (value.index() == 0) return {};
+    uint32_t code = wordOf(value);
+    const std::string& list = bytesOf(value); // of the newest code and what it is about
+    if (list.size() >= sizeof code) std::memcpy(&code, list.data(), sizeof code);
+    return nlsConvertErrorCode(code);
+}
+
+// ------------------------------------------------------------------------------------------------------------ what it has
+
+int multicastRows() {
+    constexpr uint32_t most = 8;
+    return static_cast<int>(std::min(dmGetUint32D(key_port_multicast_count, 0), most));
+}
+
+ObjectValue multicastAddress(const ObjectCall& call) {
+    const std::string all = bytesOf(readKey(key_port_multicast_table));
+    const size_t at = static_cast<size_t>(call.row) * mac_length;
+    if (at + mac_length > all.size()) return {};
+    return all.substr(at, mac_length);
+}
+
+int pageLines() {
+    return snmp_services.page_lines ? snmp_services.page_lines() : 0;
+}
+
+ObjectValue pageLine(const ObjectCall& call) {
+    return snmp_services.page_line(call.row + 1);
+}
+
+// ---------------------------------------------------------------------------------------------------------- configuration
+
+ObjectValue configurationSource(const ObjectCall&) {
+    return shownMethod(key_method.get());
+}
+
+int changeConfigurationSource(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    const auto* found = std::ranges::find(methods, wordOf(value), &Mapping::shown);
+    return session.set(key_method, found == std::end(methods) ? wordOf(value) : found->stored);
+}
+
+ObjectValue syslogFacility(const ObjectCall& call) {
+    const ObjectValue value = readKey(call.object.value.key);
+    return value.index() == 0 ? value : ObjectValue(wordOf(value) * 8);
+}
+
+ObjectValue accessOfManager(const ObjectCall& call) {
+    if (dmGetUint32D(key_tcp_ip_state, 0) == 0) return {};
+    return validateIpHost(call.manager()) ? 1u : 2u;
+}
+
+int changeColdReset(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    return wordOf(value) == 1 ? session.set(key_cold_reset, 1u) : static_cast<int>(wrong_value);
+}
+
+template<int entry>
+ObjectValue extraPort(const ObjectCall&) {
+    return dmGetUint32D(key_extra_port_count, 0) > entry ? dmGetUint32D(key_extra_port, 0, entry) : 0u;
+}
+template ObjectValue extraPort<0>(const ObjectCall&);
+template ObjectValue extraPort<1>(const ObjectCall&);
+
+// The two ports are a list without gaps: it is made anew.
+template<int entry>
+int changeExtraPort(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    const auto count = session.word(key_extra_port_count);
+    uint32_t ports[] = {count > 0 ? session.word(key_extra_port, 0, 0) : 0,
+                        count > 1 ? session.word(key_extra_port, 0, 1) : 0};
+    const uint32_t wanted = wordOf(value);
+    if (wanted != 0 && wanted != 9600 && (wanted < 3000 || wanted > 9000)) return wrong_value;
+    ports[entry] = wanted;
+    int refusal = qvUtilProcess9100RawPortList(session.handle(), key_extra_port, "0", 0);
+    for (const uint32_t port : ports)
+        if (port != 0 && refusal == 0)
+            refusal =
+                qvUtilProcess9100RawPortList(session.handle(), key_extra_port, std::to_string(port).c_str(), 0);
+    return refusal;
+}
+template int changeExtraPort<0>(const ObjectCall&, SessionValues&, const ObjectValue&);
+template int changeExtraPort<1>(const ObjectCall&, SessionValues&, const ObjectValue&);
+
+int checkPassword(const ObjectCall&, SessionValues&, const ObjectValue& value) {
+    return bytesOf(value) == key_admin_password.get() ? 0 : no_such_object;
+}
+
+int changePassword(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    return changeKey(session, key_admin_password, value);
+}
+
+constexpr int precedence_entries = 5;
+
+ObjectValue precedence(const ObjectCall&) {
+    std::string text;
+    for (int i = 0; i < precedence_entries; ++i)
+        text += (i ? ":" : "") + std::to_string(key_precedence_table.get(i));
+    return text;
+}
+
+int changePrecedence(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    const std::string& text = bytesOf(value);
+    const char *at = text.data(), *end = at + text.size();
+    for (int i = 0; i < precedence_entries; ++i) {
+        uint32_t mask;
+        const auto [next, error] = std::from_chars(at, end, mask);
+        const bool is_last = i == precedence_entries - 1;
+        if (error != std::errc() || (is_last ? next != end : next == end || *next != ':')) return wrong_value;
+        if (const int refusal = session.set(key_precedence_table, mask, i)) return refusal;
+        at = next + !is_last;
+    }
+    return 0;
+}
+
+// An empty password would open the device to everybody.
+int changePasswordAsCommunity(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    const std::string password = key_admin_password.get();
+    if (wordOf(value) == 1 && !password.empty())
+        if (const int refusal = session.set(key_set_community, password.c_str())) return refusal;
+    return session.set(key_password_is_set_community, wordOf(value));
+}
+
+int changeTerminatedText(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    std::string text = bytesOf(value);
+    if (!text.empty() && static_cast<int>(text.size()) < dmKeyMaxSize(call.object.value.key)) text.push_back(0);
+    return changeKey(session, call.object.value.key, text, call.row);
+}
+
+int changeDhcpv6Policy(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    return wordOf(value) <= 2 ? changeKey(session, call.object.value.key, value)
+                              : static_cast<int>(wrong_value);
+}
+
+// ----------------------------------------------------------------------------------------------------- host access list
+
+// The entries in use, and a place for one more.
+int accessRows() {
+    const auto used = static_cast<int>(dmGetUint32D(key_access_count, 0));
+    return std::min(used + 1, most_access_entries);
+}
+
+static AccessEntry accessEntry(int row) {
+    AccessEntry entry{.mask = 0};
+    dmGetStruct(key_access_list, &entry, row);
+    return entry;
+}
+ObjectValue accessAddress(const ObjectCall& call) {
+    return accessEntry(call.row).address;
+}
+ObjectValue accessMask(const ObjectCall& call) {
+    return accessEntry(call.row).mask;
+}
+
+static int changeAccess(SessionValues& session, const AccessEntry& entry) {
+    return qvUtilProcessAccessList(session.handle(), key_access_list, &entry, sizeof entry, 0);
+}
+int changeAccessAddress(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    return changeAccess(session, {.address = wordOf(value), .mask = 0});
+}
+int changeAccessMask(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    return changeAccess(session, {.address = 0, .mask = wordOf(value)});
+}
+
+// ------------------------------------------------------------------------------------------------------ addresses, routers
+
+static std::vector<ShownAddress> ipv6Addresses() {
+    return snmp_services.ipv6_addresses ? snmp_services.ipv6_addresses() : std::vector<ShownAddress>();
+}
+
+int addressRows() { // the IPv4 address comes first
+    return 1 + static_cast<int>(ipv6Addresses().size());
+}
+
+static std::string lifetime(uint32_t seconds, const char* endless) {
+    return seconds == 0xFFFFFFFF ? endless : sec2str(seconds);
+}
+
+static ObjectValue ipv4Column(AddressColumn column) {
+    switch (column) {
+    case AddressColumn::address:
+        return key_ip_address.get();
+    case AddressColumn::configured_by:
+        return shownMethod(key_method.get());
+    case AddressColumn::prefix_length:
+        return static_cast<uint32_t>(std::countl_one(hostOrder(key_subnet_mask.get())));
+    case AddressColumn::valid:
+        return lifetime(0xFFFFFFFF, "Never");
+    case AddressColumn::preferred:
+        return lifetime(0xFFFFFFFF, "Always");
+    default:
+        return 1u; // type IPv4, status in use
+    }
+}
+
+template<AddressColumn column>
+ObjectValue deviceAddress(const ObjectCall& call) {
+    if (call.row == 0) return ipv4Column(column);
+    const std::vector<ShownAddress> all = ipv6Addresses();
+    if (call.row > static_cast<int>(all.size())) return {};
+    const ShownAddress& address = all[static_cast<size_t>(call.row) - 1];
+    char text[ipv6_text_size] = "";
+    switch (column) {
+    case AddressColumn::type:
+        return 2u;
+    case AddressColumn::address:
+        inet_ntop(family_ipv6, address.address, text, sizeof text);
+        return std::string(text);
+    case AddressColumn::configured_by:
+        return address.source;
+    case AddressColumn::status:
+        return address.status;
+    case AddressColumn::prefix_length:
+        return address.prefix_length;
+    case AddressColumn::valid:
+        return lifetime(address.valid, "Never");
+    case AddressColumn::preferred:
+        return lifetime(address.preferred, "Always");
+    }
+    return {};
+}
+template ObjectValue deviceAddress<AddressColumn::type>(const ObjectCall&);
+template ObjectValue deviceAddress<AddressColumn::address>(const ObjectCall&);
+template ObjectValue deviceAddress<AddressColumn::configured_by>(const ObjectCall&);
+template ObjectValue deviceAddress<AddressColumn::status>(const ObjectCall&);
+template ObjectValue deviceAddress<AddressColumn::prefix_length>(const ObjectCall&);
+template ObjectValue deviceAddress<AddressColumn::valid>(const ObjectCall&);
+template ObjectValue deviceAddress<AddressColumn::preferred>(const ObjectCall&);
+
+static std::vector<Ipv6Router> routers() {
+    char name[interface_name_size];
+    return tcpGetFpDev(name) == 0 ? ipv6Routers(name) : std::vector<Ipv6Router>();
+}
+
+int routerRows() {
+    return static_cast<int>(routers().size());
+}
+
+ObjectValue routerAddress(const ObjectCall& call) {
+    const auto all = routers();
+    if (call.row >= static_cast<int>(all.size())) return {};
+    char text[ipv6_text_size] = "";
+    inet_ntop(family_ipv6, all[static_cast<size_t>(call.row)].address, text, sizeof text);
+    return std::string(text);
+}
+
+ObjectValue routerLifetime(const ObjectCall& call) {
+    const auto all = routers();
+    if (call.row >= static_cast<int>(all.size())) return {};
+    return static_cast<uint32_t>(all[static_cast<size_t>(call.row)].lifetime);
+}
+
+int suffixRows() {
+    const auto used = static_cast<int>(key_dns_suffixes.get());
+    return std::min(used + 1, dmNumObjects(key_dns_search_list)); // a place for one more, too
+}
+
+// ---------------------------------------------------------------------------------------------------------------- control
+
+namespace {
+
+// Who did what to the device, for the objects beside these.
+constexpr Key count_closed_by_manager = 0x084D000A, closing_manager = 0x204D000E, closing_port = 0x084D000F,
+              configuring_manager = 0x204D000C, configuring_port = 0x084D000D;
+constexpr Key key_reset_print_connection = 0x08012011;
+
+void recordManager(const ObjectCall& call, Key address, Key port) {
+    call.onCommit([=, manager = call.managerAddress(), from = call.managerPort()] {
+        dmSetIpAddr(address, manager);
+        dmSetUint32(port, from);
+    });
+}
+
+} // namespace
+
+int closePrintConnection(const ObjectCall& call, SessionValues& session, const ObjectValue&) {
+    recordManager(call, closing_manager, closing_port);
+    call.onCommit([] { dmIncrement(count_closed_by_manager, 1); });
+    return session.set(key_reset_print_connection, 1u);
+}
+
+int configureAnew(const ObjectCall& call, SessionValues& session, const ObjectValue&) {
+    recordManager(call, configuring_manager, configuring_port);
+    return session.set(key_reconfigure, 1u);
+}
+
+int changeStacks(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    if (isDocumentSender(0)) return no_such_object;
+    return session.set(key_enabled_stacks, wordOf(value));
+}
+
+ObjectValue pageChecksums(const ObjectCall&) {
+    return uint32_t{bpGetBackchannelCrcParsing() != 0};
+}
+
+int changePageChecksums(const ObjectCall& call, SessionValues&, const ObjectValue& value) {
+    call.onCommit([on = wordOf(value) != 0] { bpSetBackchannelCrcParsing(on); });
+    return 0;
+}
+
+// Off is for later, or the manager would never hear that it worked.
+int changeSnmpEnabled(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    if (wordOf(value) != 0) return session.set(key_snmp_enabled, wordOf(value));
+    call.afterAnswer([] { key_snmp_enabled.set(false); });
+    return 0;
+}
+
+// The firewall takes a change over when it is told that there is one.
+int changePolicyState(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    if (const int refusal = changeKey(session, call.object.value.key, value)) return refusal;
+    return changeKey(session, key_policy_modified, 1u);
+}
+
+// Two switches as one number: printing by FTP in both bits' order.
+namespace {
+constexpr Key key_ftp_printing = 0x8801200A, key_ftp_download = 0x88012100;
+struct FtpChoice {
+    uint32_t printing, download;
+};
+constexpr FtpChoice ftp_choices[] = {{0, 0}, {1, 1}, {1, 0}, {0, 1}}; // by the number that is shown
+} // namespace
+
+ObjectValue ftpSwitches(const ObjectCall&) {
+    uint32_t printing;
+    if (dmGetUint32(key_ftp_printing, &printing) < 0) return {};
+    const uint32_t download = dmGetUint32D(key_ftp_download, 0);
+    for (uint32_t shown = 0; shown < std::size(ftp_choices); ++shown)
+        if (ftp_choices[shown].printing == printing && ftp_choices[shown].download == download) return shown;
+    return printing;
+}
+
+int changeFtpSwitches(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    if (wordOf(value) >= std::size(ftp_choices)) return wrong_value;
+    const FtpChoice& choice = ftp_choices[wordOf(value)];
+    if (const int refusal = changeKey(session, key_ftp_printing, choice.printing)) return refusal;
+    return changeKey(session, key_ftp_download, choice.download);
+}
+
+ObjectValue hasAppleTalk(const ObjectCall&) {
+    constexpr uint32_t bit = 0x08;
+    return uint32_t{(dmGetUint32D(cKeyVrProtocols, 0) & bit) != 0};
+}
+
+// Over which transport new firmware is fetched, as the standard names transports.
+namespace {
+struct StoredIdentifier {
+    uint32_t length = 0, arcs[8] = {};
+};
+} // namespace
+
+ObjectValue downloadDomain(const ObjectCall& call) {
+    StoredIdentifier domain;
+    if (dmGetStruct(call.object.value.key, &domain) < 0) return {};
+    return Arcs(domain.arcs, domain.arcs + std::min<size_t>(domain.length, std::size(domain.arcs)));
+}
+
+int changeDownloadDomain(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    const auto& arcs = std::get<Arcs>(value);
+    StoredIdentifier domain{.length = static_cast<uint32_t>(arcs.size())};
+    if (arcs.size() > std::size(domain.arcs)) return wrong_length;
+    std::ranges::copy(arcs, domain.arcs);
+    return session.set(call.object.value.key, &domain, sizeof domain, 0);
+}
+
+// --------------------------------------------------------------------------------------------------------------- security
+
+ObjectValue publicKey(const ObjectCall&) {
+    if (!snmp_services.public_key) return {};
+    return snmp_services.public_key();
+}
+
+int changeEncryptedSecret(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    std::string secret = bytesOf(value);
+    if (!snmp_services.decrypt) return no_such_object;
+    if (!snmp_services.decrypt(&secret)) return wrong_value;
+    return changeKey(session, call.object.value.key, secret);
+}
+
+int resetSecurity(const ObjectCall& call, SessionValues&, const ObjectValue&) {
+    if (!snmp_services.reset_security) return no_such_object;
+    call.onCommit(snmp_services.reset_security);
+    return 0;
+}
+
+ObjectValue strengthFromOne(const ObjectCall& call) {
+    const ObjectValue value = readKey(call.object.value.key);
+    return value.index() == 0 ? value : ObjectValue(wordOf(value) + 1);
+}
+
+int changeStrengthFromOne(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    return wordOf(value) == 0 ? static_cast<int>(wrong_value)
+                              : changeKey(session, call.object.value.key, wordOf(value) - 1);
+}
+
+namespace {
+
+// The authentication server that 802.1X trusts, and whether its name must be the whole one.
+struct ServerIdentity {
+    char name[256] = "";
+    uint32_t exact = 0;
+};
+
+template<class Change>
+int changeServer(const ObjectCall& call, SessionValues& session, Change change) {
+    ServerIdentity server;
+    if (session.get(call.object.value.key, &server, sizeof server, 0) < 0) return no_such_object;
+    change(server);
+    return session.set(call.object.value.key, &server, sizeof server, 0);
+}
+
+ObjectValue readServer(const ObjectCall& call, ObjectValue (*show)(const ServerIdentity&)) {
+    ServerIdentity server;
+    return dmGetStruct(call.object.value.key, &server) < 0 ? ObjectValue() : show(server);
+}
+
+} // namespace
+
+ObjectValue serverName(const ObjectCall& call) {
+    return readServer(call, [](const ServerIdentity& server) -> ObjectValue {
+        return std::string(server.name, strnlen(server.name, sizeof server.name));
+    });
+}
+
+int changeServerName(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    const std::string& name = bytesOf(value);
+    if (name.size() >= sizeof ServerIdentity::name) return wrong_length;
+    return changeServer(call, session, [&](ServerIdentity& server) {
+        std::memset(server.name, 0, sizeof server.name);
+        std::ranges::copy(name, server.name);
+    });
+}
+
+ObjectValue serverNameExact(const ObjectCall& call) {
+    return readServer(call,
+                      [](const ServerIdentity& server) -> ObjectValue { return server.exact == 1 ? 1u : 2u; });
+}
+
+int changeServerNameExact(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    const uint32_t shown = wordOf(value);
+    if (shown != 1 && shown != 2) return wrong_value;
+    return changeServer(call, session, [=](ServerIdentity& server) { server.exact = shown == 1; });
+}
+
+// Certificates are longer than a datagram likes: a manager reads them in parts, and says before which one it wants.
+namespace {
+constexpr uint32_t most_parts = 32;
+constexpr size_t part_size = 256;
+template<CertificateKind>
+uint32_t chosen_part = 1;
+} // namespace
+
+template<CertificateKind kind>
+ObjectValue certificateIndex(const ObjectCall&) {
+    return chosen_part<kind>;
+}
+template<CertificateKind kind>
+int changeCertificateIndex(const ObjectCall& call, SessionValues&, const ObjectValue& value) {
+    if (wordOf(value) < 1 || wordOf(value) > most_parts) return wrong_value;
+    call.onCommit([part = wordOf(value)] { chosen_part<kind> = part; });
+    return 0;
+}
+template<CertificateKind kind>
+ObjectValue certificatePart(const ObjectCall& call) {
+    const ObjectValue whole = readKey(call.object.value.key);
+    if (whole.index() == 0) return {};
+    const size_t at = (chosen_part<kind> - 1) * part_size;
+    return at >= bytesOf(whole).size() ? std::string() : bytesOf(whole).substr(at, part_size);
+}
+template ObjectValue certificateIndex<CertificateKind::own>(const ObjectCall&);
+template ObjectValue certificateIndex<CertificateKind::authority>(const ObjectCall&);
+template int changeCertificateIndex<CertificateKind::own>(const ObjectCall&, SessionValues&,
+                                                          const ObjectValue&);
+template int changeCertificateIndex<CertificateKind::authority>(const ObjectCall&, SessionValues&,
+                                                                const ObjectValue&);
+template ObjectValue certificatePart<CertificateKind::own>(const ObjectCall&);
+template ObjectValue certificatePart<CertificateKind::authority>(const ObjectCall&);
+
+ObjectValue engineIdentifier(const ObjectCall&) {
+    if (!snmp_services.engine_id) return {};
+    return snmp_services.engine_id();
+}
+
+ObjectValue contextName(const ObjectCall&) {
+    return std::string("Orvane");
+}
+
+int changeCommunity(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    const Key source = call.object.value.key == key_set_community ? Key(key_set_community_source)
+                                                                  : Key(key_get_community_source);
+    if (const int refusal = changeKey(session, call.object.value.key, value)) return refusal;
+    return session.set(source, community_set_by_snmp);
+}
+
+} // namespace vireo

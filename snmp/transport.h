@@ -1,0 +1,28 @@
+#pragma once
+
+// Over what the agent is asked, and sends. A protocol family joins with two rows: one for requests, one for notifications.
+
+#include "datastore/key.h"
+#include "kits/snmp/protocol.h"
+
+#include <span>
+
+namespace vireo {
+
+inline constexpr int snmp_port = 161, notification_port = 30000;
+
+struct SnmpTransport {
+    uint32_t code; // a snmp::Transport
+    const char* name;
+    int (*open)(int port); // a descriptor, or -1
+    int port;
+    Key stack;           // 1 while this protocol is switched on
+    Key acknowledgement; // of its changes, one for each
+    bool asks = true;    // false: notifications leave here, and only their answers are taken
+};
+
+int openUdp(int family, int port); // -1, with `errno`
+
+extern const SnmpTransport ipv4_transports[1], ipv4_notifications[1], ipv6_transports[2];
+
+} // namespace vireo
