@@ -420,7 +420,6 @@ int changePolicyState(const ObjectCall& call, SessionValues& session, const Obje
 
 // Two switches as one number: printing by FTP in both bits' order.
 namespace {
-constexpr Key key_ftp_printing = 0x8801200A, key_ftp_download = 0x88012100;
 struct FtpChoice {
     uint32_t printing, download;
 };
