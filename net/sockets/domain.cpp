@@ -140,6 +140,8 @@ int attachSocket(const std::shared_ptr<DomainSocket>& socket) {
 
 void sofree(DomainSocket* socket) {
     socket->control_block = nullptr;
+    if (DomainSocket* const listener = std::exchange(socket->listener_, nullptr))
+        std::erase_if(listener->queue_, [socket](const auto& waiting) { return waiting.get() == socket; });
     const std::shared_ptr<Socket> last = std::move(socket->self_); // may be all that held it
 }
 
@@ -173,6 +175,7 @@ DomainSocket* sonewconn(DomainSocket* listener, uint32_t state) {
     socket->state = state;
     if (attachSocket(socket) != 0) return nullptr;
     socket->listener_ = listener;
+    socket->can_be_accepted_ = state != 0;
     listener->queue_.push_back(socket);
     if (state) listener->wakeReaders();
     return socket.get();
@@ -185,6 +188,7 @@ void soisconnecting(DomainSocket* socket) {
 void soisconnected(DomainSocket* socket) {
     socket->state =
         (socket->state & ~(socket_connecting | socket_disconnecting | socket_confirming)) | socket_connected;
+    socket->can_be_accepted_ = true;
     if (socket->listener_) socket->listener_->wakeReaders();
     socket->wake();
 }
@@ -224,9 +228,8 @@ int DomainSocket::listen(int backlog) {
 }
 
 std::shared_ptr<Socket> DomainSocket::accept() {
-    const auto ready = std::find_if(queue_.begin(), queue_.end(), [](const auto& waiting) {
-        return waiting->state & (socket_connected | socket_confirming);
-    });
+    const auto ready = std::find_if(queue_.begin(), queue_.end(),
+                                    [](const auto& waiting) { return waiting->can_be_accepted_; });
     if (ready == queue_.end()) return nullptr;
     std::shared_ptr<DomainSocket> socket = *ready;
     queue_.erase(ready);
@@ -281,6 +284,11 @@ void DomainSocket::took(int length) {
     if (protocol_.flags & Protocol::wants_received && control_block) ask(request_received);
 }
 
+void DomainSocket::dropEmptyRecord() { // a datagram without data
+    m_freem(received.records.front().data);
+    received.records.pop_front();
+}
+
 int DomainSocket::receive(void* buffer, int size, int flags, Received* from) {
     if (received.records.empty()) return ended_reading ? 0 : -error_would_block;
     const SocketBuffer::Record& record = received.records.front();
@@ -290,10 +298,7 @@ int DomainSocket::receive(void* buffer, int size, int flags, Received* from) {
     const bool atomic = protocol_.flags & Protocol::atomic;
     from->truncated = atomic && length > size;
     if (flags & message_peek) return count;
-    if (length == 0) { // a datagram without data
-        m_freem(record.data);
-        received.records.pop_front();
-    }
+    if (length == 0) dropEmptyRecord();
     took(atomic ? length : count);
     return count;
 }
@@ -306,6 +311,11 @@ Packet* DomainSocket::receivePacket(int* length, int flags) {
     Packet* const record = received.records.front().data;
     const int whole = packetLength(record);
     const int count = std::min(*length, whole);
+    if (whole == 0) {
+        dropEmptyRecord();
+        took(0);
+        return *length = 0, nullptr;
+    }
     Packet* packet = m_copym(record, 0, count);
     if (!packet) return *length = -error_no_buffers, nullptr;
     took(protocol_.flags & Protocol::atomic ? whole : count);
@@ -314,9 +324,8 @@ Packet* DomainSocket::receivePacket(int* length, int flags) {
 }
 
 bool DomainSocket::readable() {
-    const bool waiting = std::any_of(queue_.begin(), queue_.end(), [](const auto& socket) {
-        return socket->state & (socket_connected | socket_confirming);
-    });
+    const bool waiting =
+        std::any_of(queue_.begin(), queue_.end(), [](const auto& socket) { return socket->can_be_accepted_; });
     return waiting || !received.records.empty() || ended_reading;
 }
 
@@ -346,6 +355,26 @@ int DomainSocket::localAddress(sockaddr_storage* address) {
 }
 int DomainSocket::peerAddress(sockaddr_storage* address) {
     return control_block ? -ask(request_peer_address, nullptr, address) : -error_not_connected;
+}
+
+int DomainSocket::getOption(int level, int option, void* value, int* length) {
+    if (level == socket_option::level || !protocol_.options)
+        return Socket::getOption(level, option, value, length);
+    OptionRequest request{false, level, option, value, *length};
+    const int error = control_block ? protocol_.options(this, &request) : error_invalid;
+    *length = request.length;
+    return -error;
+}
+
+int DomainSocket::setOption(int level, int option, const void* value, int length) {
+    if (level != socket_option::level && protocol_.options) {
+        OptionRequest request{true, level, option, const_cast<void*>(value), length};
+        return control_block ? -protocol_.options(this, &request) : -error_invalid;
+    }
+    const int result = Socket::setOption(level, option, value, length);
+    sending.limit = send_size;
+    received.limit = receive_size;
+    return result;
 }
 
 int DomainSocket::control(int command, intptr_t argument) {

@@ -42,6 +42,13 @@ struct ControlRequest {
     int command;
     void* argument;
 };
+// An option of a level that is the protocol's own.
+struct OptionRequest {
+    bool set;
+    int level, option;
+    void* value;
+    int length; // of what is set; else the room, and then what was used
+};
 using UserRequest = int (*)(DomainSocket* socket, int request, Packet* data, sockaddr_storage* address,
                             void* control);
 
@@ -53,6 +60,7 @@ struct Protocol {
     uint32_t flags = 0;
     UserRequest request = nullptr;
     void (*fast_timeout)() = nullptr; // every 200 ms
+    int (*options)(DomainSocket* socket, OptionRequest* request) = nullptr;
 };
 
 struct Domain {
@@ -106,6 +114,8 @@ public:
     int shutdown(int how) override;
     int localAddress(sockaddr_storage* address) override;
     int peerAddress(sockaddr_storage* address) override;
+    int getOption(int level, int option, void* value, int* length) override;
+    int setOption(int level, int option, const void* value, int length) override;
     int control(int request, intptr_t argument) override;
     bool readable() override;
     bool writable() override;
@@ -121,11 +131,13 @@ private:
     const Protocol& protocol_;
     std::shared_ptr<Socket> self_;     // keeps it for as long as the protocol knows it
     DomainSocket* listener_ = nullptr; // whose queue it is in
+    bool can_be_accepted_ = false;     // also when it has ended since: its data is still there
     std::deque<std::shared_ptr<DomainSocket>> queue_;
     int backlog_ = 0;
 
     int ask(int request, Packet* data = nullptr, sockaddr_storage* address = nullptr, void* control = nullptr);
     void took(int length);
+    void dropEmptyRecord();
 };
 
 // What protocols tell about a socket's connection
@@ -143,7 +155,7 @@ void soisdisconnected(DomainSocket* socket);
 void socantsendmore(DomainSocket* socket);
 void sowakeup(DomainSocket* socket); // readers and writers look again
 
-// The protocol knows the socket no longer. It is gone with its descriptor.
+// The protocol knows the socket no longer. It is gone with its descriptor, or at once when nobody has accepted it.
 void sofree(DomainSocket* socket);
 
 } // namespace vireo
