@@ -1,6 +1,7 @@
 #include "reactor/dispatcher.h"
 
 #include "datastore/log.h"
+#include "datastore/waiter.h"
 #include "platform/io.h"
 #include "platform/task.h"
 
@@ -86,9 +87,9 @@ void InitiationDispatcher::handleEvents() {
     assert(!dispatched_ && selected_.empty()); // a handler must not wait for the others
     deleteRetired();
     collect();
-    if (select())
-        for (next_ = 0; next_ < selected_.size();)
-            dispatch(selected_[next_++]);
+    select();
+    for (next_ = 0; next_ < selected_.size();)
+        dispatch(selected_[next_++]);
     selected_.clear();
     next_ = 0;
 }
@@ -99,27 +100,26 @@ void InitiationDispatcher::collect() {
             selected_.push_back(id);
 }
 
-bool InitiationDispatcher::select() {
-    fd_set read, write;
-    int highest = 0, seconds = cWaitForever;
+void InitiationDispatcher::select() {
+    Waiter waiter;
+    int seconds = cWaitForever;
     for (const auto& [handler, type] : selected_) {
         const int descriptor = handler->getHandle().descriptor;
-        FD_SET(descriptor, readsSet(type) ? &read : &write);
+        readsSet(type) ? waiter.toRead(descriptor) : waiter.toWrite(descriptor);
         if (readsSet(type)) seconds = std::min(seconds, handler->wait(type));
-        highest = std::max(highest, descriptor);
     }
-    const timeval time{std::max(seconds, 0), 0};
-    if (vireo::select(highest + 1, &read, &write, nullptr, seconds == cWaitForever ? nullptr : &time) < 0) {
-        taskDelay(1); // a service that only repeats this would take the processor from all others
-        return false;
-    }
+    if (seconds <= 0)
+        waiter.dontWait();
+    else if (seconds != cWaitForever)
+        waiter.until(tick64Get() + static_cast<uint64_t>(ticksIn(std::max(seconds, 0))));
+    waiter.wait();
     const auto idle = [&](const EventId& id) {
-        return !FD_ISSET(id.handler->getHandle().descriptor, readsSet(id.type) ? &read : &write) &&
+        const int descriptor = id.handler->getHandle().descriptor;
+        return !(readsSet(id.type) ? waiter.canRead(descriptor) : waiter.canWrite(descriptor)) &&
                id.handler->wait(id.type) != 0;
     };
     for (auto id = selected_.begin(); id != selected_.end();)
         id = idle(*id) ? selected_.erase(id) : id + 1;
-    return true;
 }
 
 void InitiationDispatcher::dispatch(EventId event) {

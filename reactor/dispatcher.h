@@ -96,7 +96,7 @@ private:
     void forget(EventHandler* handler);
     void deleteRetired();
     void collect();
-    bool select(); // leaves only what is ready in `selected_`
+    void select(); // leaves only what is ready in `selected_`
     void dispatch(EventId event);
 
     Application* application_;

@@ -1,9 +1,8 @@
 #include "service/shutdown.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
-#include "datastore/nm.h"
 #include "datastore/persistence.h"
+#include "datastore/waiter.h"
 #include "platform/task.h"
 #include "printerlink/pml_access.h"
 #include "printerlink/start.h"
@@ -18,10 +17,9 @@ bool wakes_printer_to_end = false, has_started = false;
 struct Phase {
     Key request, answer;
     int seconds;
-    LogCode no_notifications, no_filter;
 };
-constexpr Phase applications{key_shutdown_applications, key_applications_stopped, 25, 0x2F010086, 0x2F01008A};
-constexpr Phase services{key_shutdown_services, key_services_stopped, 5, 0x2F0100F0, 0x2F0100F4};
+constexpr Phase applications{key_shutdown_applications, key_applications_stopped, 25};
+constexpr Phase services{key_shutdown_services, key_services_stopped, 5};
 
 // A printer that sleeps would lose what is still on its way to it.
 void wakeUpPrinter() {
@@ -42,26 +40,16 @@ void wakeUpPrinter() {
 }
 
 // Tells everybody who follows the request, and waits for as many answers.
-int stop(const Phase& phase) {
-    const int answers = open(nm_device, open_read_only);
-    if (answers < 0) logFatal(phase.no_notifications, "the system cannot be ended in order");
-    if (nmAddFilter(answers, phase.answer) < 0)
-        logFatal(phase.no_filter, "the system cannot be ended in order");
+void stop(const Phase& phase) {
+    Waiter answers{phase.answer};
     const uint64_t end = tick64Get() + static_cast<uint64_t>(ticksIn(phase.seconds));
     int owed = dmSetUint32(phase.request, 1);
     while (owed > 0 && tick64Get() < end) {
-        fd_set ready;
-        FD_SET(answers, &ready);
-        const timeval second{1, 0};
-        if (select(answers + 1, &ready, nullptr, nullptr, &second) < 0) {
-            close(answers);
-            return -1;
-        }
-        for (Notification one; owed > 0 && nmRead(answers, &one);)
+        answers.until(end);
+        answers.wait();
+        for (Notification one; owed > 0 && answers.next(&one);)
             --owed;
     }
-    close(answers);
-    return 0;
 }
 
 } // namespace
@@ -77,20 +65,21 @@ void shutdownPossible() {
     has_started = true;
 }
 
-int shutdownApps() {
+void shutdownApps() {
     if (wakes_printer_to_end) wakeUpPrinter();
-    return stop(applications);
+    stop(applications);
 }
 
-int shutdownServices(int mode) {
-    if (stop(services) != 0) return -1;
+void shutdownServices(int mode) {
+    stop(services);
     printf("sysBspShutdown() not present! shutdown needs it! shutdown\n");
     dmFileOpsShutdown();
     bpShutdown(mode);
 }
 
-int shutdownAll(int mode) {
-    return shutdownApps() != 0 ? -1 : shutdownServices(mode);
+void shutdownAll(int mode) {
+    shutdownApps();
+    shutdownServices(mode);
 }
 
 // A card that still starts has nothing to save, and perhaps not yet what an orderly end needs.

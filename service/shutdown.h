@@ -11,10 +11,9 @@ namespace vireo {
 void shutdownInit(bool wakes_printer);
 void shutdownPossible(); // every service was started, and settings are saved from here on
 
-int shutdownApps(); // wakes the printer first; 0, or -1 when the wait failed
-int shutdownServices(
-    int mode); // saves the settings and restarts the card; does not return unless the wait failed
-int shutdownAll(int mode);
+void shutdownApps();             // wakes the printer first
+void shutdownServices(int mode); // saves the settings and restarts the card: does not return
+void shutdownAll(int mode);
 void switchOff(); // the same for who turns the card off; returns at once while it still starts
 
 // Routines that run about twice a second, one after another, until the services stop. They must not wait for long.

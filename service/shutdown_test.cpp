@@ -41,14 +41,14 @@ TEST_F(ShutdownTest, WaitsForEveryApplicationButNotForEver) {
     const uint64_t start = tick64Get();
     stopAfter(3);
     stopAfter(7);
-    EXPECT_EQ(shutdownApps(), 0);
+    shutdownApps();
     EXPECT_EQ(tick64Get() - start, 700u);
-    EXPECT_EQ(shutdownApps(), 0) << "again, with nobody left to tell";
+    shutdownApps(); // again, with nobody left to tell
     EXPECT_EQ(tick64Get() - start, 700u);
 
     dmSetUint32(key_shutdown_applications, 0);
     stopAfter(1000);
-    EXPECT_EQ(shutdownApps(), 0);
+    shutdownApps();
     EXPECT_EQ(tick64Get() - start, 700u + 2500u);
 }
 

@@ -2,6 +2,7 @@
 
 #include "datastore/dm.h"
 #include "datastore/status_list.h"
+#include "datastore/waiter.h"
 #include "net/capture/capture.h"
 #include "net/drivers/end.h"
 #include "net/ipconfig/datagram.h"
@@ -41,11 +42,9 @@ bool ask(int frames, const char* interface, DhcpMessage& request, int ticks) {
     const CaptureSend send{interface, packet.data()};
     write(frames, &send, static_cast<int>(packet.size()));
     const uint64_t end = tick64Get() + static_cast<uint64_t>(ticks);
+    Waiter waiter;
     while (!task.stopping() && tick64Get() < end) {
-        fd_set ready;
-        FD_SET(frames, &ready);
-        const timeval second{1, 0};
-        if (select(frames + 1, &ready, nullptr, nullptr, &second) <= 0) continue;
+        if (!waiter.isReadable(frames, tick64Get() + static_cast<uint64_t>(sysClkRateGet()))) continue;
         uint8_t record[2048];
         const CapturedFrame frame(record, read(frames, record, sizeof record));
         if (!frame.packet) continue;

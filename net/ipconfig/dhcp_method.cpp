@@ -7,6 +7,7 @@
 #include "datastore/dm.h"
 #include "datastore/status_list.h"
 #include "datastore/syslog.h"
+#include "datastore/waiter.h"
 #include "net/capture/capture.h"
 #include "net/drivers/end.h"
 #include "net/ipconfig/addresses.h"
@@ -89,11 +90,9 @@ private:
         ipStack().sendArp(interface_, address, false);
         const uint64_t end = tick64Get() + static_cast<uint64_t>(sysClkRateGet()) / 2;
         bool in_use = false;
+        Waiter waiter;
         while (!in_use && tick64Get() < end) {
-            fd_set ready;
-            FD_SET(arp, &ready);
-            const timeval step{0, 100'000};
-            if (select(arp + 1, &ready, nullptr, nullptr, &step) <= 0) continue;
+            if (!waiter.isReadable(arp, end)) continue;
             uint8_t record[256];
             const CapturedFrame frame(record, read(arp, record, sizeof record));
             in_use = frame.packet && frame.length >= 28 && loadLittle32(frame.packet + 14) == address;
@@ -164,21 +163,18 @@ bool DhcpMethod::openDevices() {
 }
 
 void DhcpMethod::wait() {
-    fd_set ready;
-    FD_SET(frames_, &ready);
-    FD_SET(commands_, &ready);
+    Waiter waiter;
+    waiter.toRead(frames_);
+    waiter.toRead(commands_);
     const int64_t left =
         client_.wakeAt() == DhcpClient::never ? 3600 : std::max<int64_t>(client_.wakeAt() - now(), 0);
-    const timeval time{left, 0};
-    if (select(select_size, &ready, nullptr, nullptr, &time) < 0) {
-        task.pause(sysClkRateGet());
-        return;
-    }
+    waiter.until(tick64Get() + static_cast<uint64_t>(ticksIn(left)));
+    waiter.wait();
     Command command;
-    if (FD_ISSET(commands_, &ready) && read(commands_, &command, sizeof command) == sizeof command &&
+    if (waiter.canRead(commands_) && read(commands_, &command, sizeof command) == sizeof command &&
         command == Command::verify)
         client_.verify();
-    if (!FD_ISSET(frames_, &ready)) return;
+    if (!waiter.canRead(frames_)) return;
     uint8_t record[2048];
     const CapturedFrame frame(record, read(frames_, record, sizeof record));
     if (!frame.packet) return;

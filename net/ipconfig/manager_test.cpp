@@ -111,6 +111,25 @@ TEST_F(ManagerTest, ANetworkWithOrdinaryAddressesGetsTheStaticDefault) {
     EXPECT_EQ(ready(), 1);
 }
 
+// The manager has a higher priority than most front ends: it works while they are still in their session.
+TEST_F(ManagerTest, ADefaultAddressCanBeKeptByHand) {
+    start();
+    seconds(145);
+    const uint32_t address = stack.address;
+    ASSERT_NE(address, 0u);
+    bool committed = false;
+    taskSpawn("front end", 200, 0, 0x10000, [&] {
+        ConfigSession session(source_web | session_read_write);
+        session.set(key_ip_address, address);
+        committed = session.commit() == 0;
+    });
+    seconds(10);
+    EXPECT_TRUE(committed);
+    EXPECT_EQ(stack.address, address);
+    changeAddress(second);
+    EXPECT_EQ(stack.address, second);
+}
+
 TEST_F(ManagerTest, AServersAddressComesIntoForceAndStaysManualOnesWin) {
     start();
     EXPECT_EQ(tcpConfigureStack(first, ipv4(255, 255, 255, 0), router, method_dhcp), 0);

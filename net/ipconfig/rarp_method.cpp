@@ -3,6 +3,7 @@
 #include "datastore/dm.h"
 #include "datastore/status_list.h"
 #include "datastore/tm.h"
+#include "datastore/waiter.h"
 #include "net/capture/capture.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/dhcp_method.h"
@@ -38,12 +39,10 @@ bool saveAnswer(const RarpAnswer& answer) {
 
 // Listens for that long. True when an answer was taken; one that makes no sense is passed over.
 bool listen(int device, int seconds) {
+    Waiter waiter;
     for (int second = 0; second < seconds && !task.stopping(); ++second) {
-        fd_set ready;
-        FD_SET(device, &ready);
-        const timeval step{1, 0};
         RarpAnswer answer;
-        if (select(device + 1, &ready, nullptr, nullptr, &step) > 0 &&
+        if (waiter.isReadable(device, tick64Get() + static_cast<uint64_t>(sysClkRateGet())) &&
             read(device, &answer, sizeof answer) > 0 && saveAnswer(answer))
             return true;
     }

@@ -1,6 +1,7 @@
 #include "net/ipconfig/traffic_watch.h"
 
 #include "datastore/dm.h"
+#include "datastore/waiter.h"
 #include "net/capture/capture.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/device_facts.h"
@@ -43,14 +44,10 @@ void watch(const char* device, const CaptureFilter& filter, Wanted wanted, void 
     if (frames < 0) return;
     ioctl(frames, capture_filter, &filter);
     if (tcpGetFpDev(interface) == 0 && ioctl(frames, capture_attach, interface) == 0) {
+        Waiter waiter;
         while (wanted()) {
-            fd_set ready;
-            FD_SET(frames, &ready);
-            const timeval second{1, 0};
-            const int found = select(frames + 1, &ready, nullptr, nullptr, &second);
-            if (found < 0) break;
+            if (!waiter.isReadable(frames, tick64Get() + static_cast<uint64_t>(sysClkRateGet()))) continue;
             uint8_t record[4096];
-            if (found == 0) continue;
             const CapturedFrame frame(record, read(frames, record, sizeof record));
             if (frame.packet) hear(frame);
         }

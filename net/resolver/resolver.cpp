@@ -1,6 +1,7 @@
 #include "net/resolver/resolver.h"
 
 #include "datastore/crypto.h"
+#include "datastore/waiter.h"
 #include "net/resolver/dns_cache.h"
 #include "net/sockets/address_text.h"
 #include "net/sockets/names.h"
@@ -70,12 +71,7 @@ std::optional<DnsAnswer> ask(const std::string& server, const DnsQuestion& quest
     const Descriptor exchange(openTo(address));
     if (exchange < 0 || send(exchange, query.data(), static_cast<int>(query.size()), 0) < 0) return {};
     const uint64_t end = tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
-    while (tick64Get() < end) {
-        const auto ticks = static_cast<int64_t>(end - tick64Get()), rate = int64_t{sysClkRateGet()};
-        const timeval left{ticks / rate, static_cast<int32_t>(ticks % rate * 1'000'000 / rate)};
-        fd_set ready;
-        FD_SET(exchange, &ready);
-        if (select(exchange + 1, &ready, nullptr, nullptr, &left) <= 0) break;
+    for (Waiter waiter; waiter.isReadable(exchange, end);) {
         uint8_t message[largest_answer];
         const int length = recv(exchange, message, sizeof message, 0);
         if (length < 0) break;
