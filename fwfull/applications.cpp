@@ -15,6 +15,7 @@
 #include "printerlink/pjl_app.h"
 #include "printsvc/lpd.h"
 #include "printsvc/raw_port.h"
+#include "proxy/data_manager.h"
 #include "security/certificate_settings.h"
 #include "security/secure_storage.h"
 #include "snmp/full_agent.h"
@@ -49,6 +50,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"PJL probe", started<AppPjlStart>},
     {"syslog", syslogActv},
     {"firmware download", DownloadManagerInit},
+    {"the printer's way into the network", xip2TaskStart},
     {"the printer's table of protocols", started<CTM>},
     {"IPv4 configuration", vireo_tcpMgrActv},
     {"system manager", sysMgrActv},

@@ -96,6 +96,7 @@ int pmUpdateWithXipInfo() {
     if (dmGetUint32(cKeyXip2PeriphVersion, &printer) < 0 || dmGetUint32(cKeyXip2DeviceVersion, &device) < 0 ||
         dmGetUint32(key_offered_categories, &offered) < 0)
         return -1;
+    if (printer == 0) return 0; // it has not said yet
     const bool describes = describesServices();
     int result = 0;
     const bool had_peripheral = printer >= described_by_printer && renameTemplates(offered, describes, &result);

@@ -412,6 +412,9 @@ TEST_F(Policy, APrinterThatDescribesItsServicesLeavesTheOlderTemplatesToTheUser)
     dmKeepUint32(cKeyXip2PeriphVersion, 0);
     dmKeepUint32(cKeyXip2DeviceVersion, 0x500);
     EXPECT_EQ(pmUpdateWithXipInfo(), 0);
+    EXPECT_EQ(pmGetNumServicesByTemplate(0, category_peripheral), 0) << "the printer has not said what it is";
+    dmSetUint32(cKeyXip2PeriphVersion, 0x300);
+    EXPECT_EQ(pmUpdateWithXipInfo(), 0);
     EXPECT_EQ(pmGetNumServicesByTemplate(0, category_peripheral), 28);
     {
         Edit edit;

@@ -5,6 +5,7 @@
 
 #include "datastore/tm.h"
 #include "policy/records.h"
+#include "settings/proxy.h"
 #include "texts/language.h"
 
 #include <string>
@@ -33,7 +34,6 @@ enum ServiceCategory : uint32_t {
     category_pass_through = 0x4000
 };
 
-inline constexpr Key cKeyXip2PeriphVersion = 0x08340003, cKeyXip2DeviceVersion = 0x08340004;
 bool describesServices(); // printer and device both speak a version in which the printer registers its services itself
 
 // The addresses come from the session, since they may be about to change. None for an unknown bit.

@@ -171,16 +171,11 @@ static bool isUsedByRule(TmSession session, int ipsec_row) {
 }
 
 void pmUpdateServiceStatus() {
-    const bool printer_registers = describesServices();
     for (int index = 0; index < pm_registered_rows; ++index) {
         PmService row;
         if (!readRow(0, key_registered_services, index, &row) || !row.name[0]) continue;
         const int ipsec_row = pmGetServiceIndexByService(0, key_ipsec_services, row);
         const bool is_used = ipsec_row >= 0 && isUsedByRule(0, ipsec_row);
-        if (!is_used && row.origin == pm_of_printer && printer_registers) {
-            writeRow(0, key_registered_services, index, pmGetDefaultService());
-            continue;
-        }
         row.status = is_used ? pm_in_use : pm_registered;
         writeRow(0, key_registered_services, index, row);
         if (ipsec_row >= 0) writeRow(0, key_ipsec_services, ipsec_row, row);

@@ -7,6 +7,7 @@
 #include "platform/task.h"
 #include "printerlink/device_id.h"
 #include "settings/addresses.h"
+#include "settings/proxy.h"
 
 #include <algorithm>
 #include <cstring>
@@ -16,7 +17,7 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_web_port = 0x08340150;
+constexpr Key key_web_port = key_port_replaced + 80; // of the printer's own pages
 
 struct Mapping {
     uint32_t from, to;

@@ -46,6 +46,7 @@ public:
     ObjectTree& objects() { return objects_; }
     PrintChannel* channel(std::string_view name);
     Link& link() { return link_; }
+    CardNetwork& network() { return network_; }
     bool introduced() const { return introduced_; } // the card knows the printer, and may print
 
     // Asks the card something (class 2). The answer comes with what the card wrote into the data.

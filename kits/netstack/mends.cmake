@@ -103,3 +103,8 @@ mend(core/tcp_in.c [=[
 mend(core/udp.c "        if (uncon_pcb == NULL) {\n" [=[
         if (uncon_pcb == NULL || (IP_IS_ANY_TYPE_VAL(uncon_pcb->local_ip) && !IP_IS_ANY_TYPE_VAL(pcb->local_ip))) {
 ]=])
+
+# With both windows closed, each side answered the other's empty segments for ever. One that begins where the next byte is
+# expected is in order, also when there is no room for that byte.
+mend(core/tcp_in.c "    if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {"
+    "    if (seqno != pcb->rcv_nxt && !TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {")
