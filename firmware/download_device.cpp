@@ -72,7 +72,8 @@ bool storeDates(const std::string& date, bool is_step_back) {
 
 bool stopApplications() {
     tcpDhcpDisableLeaseRelease(); // the card is back in a moment
-    return shutdownApps() == 0;
+    shutdownApps();
+    return true;
 }
 
 } // namespace
