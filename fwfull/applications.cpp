@@ -2,6 +2,7 @@
 
 #include "datastore/attributes.h"
 #include "datastore/system_manager.h"
+#include "diagnostics/diagnostics.h"
 #include "discovery/syslog/syslog.h"
 #include "firmware/download.h"
 #include "net/ipconfig/dhcp_method.h"
@@ -59,6 +60,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"LPD printing", lpd_activate_vireo},
     {"name resolver", resolverCfgInit},
     {"printing the configuration page", cfgPrintMgrAppInit},
+    {"diagnostics", diagAppStartUp},
 };
 
 const Product this_product{.initialise = ztInitializeAppTable, .activate = ztActivateAppTable};

@@ -24,7 +24,7 @@ public:
 
 private:
     friend class JobFile;
-    std::string path_;
+    std::string path_, last_test_; // the latter: the file of a test job, which the next one replaces
     unsigned next_number_ = 1;
 };
 
@@ -37,6 +37,9 @@ public:
 
     // Bytes for the file. They may wait in memory until `flush`.
     void append(const void* data, size_t length);
+
+    // Of jobs that begin with such a line only the last is kept: the card's data path test sends thousands of them.
+    static constexpr char test_job[] = "%!PS data path test";
 
     // From now on the job is worth a file.
     void begin() { begun_ = true; }
@@ -62,7 +65,7 @@ private:
     uint64_t size_ = 0;
     unsigned number_ = 0;
     int descriptor_ = -1;
-    bool begun_ = false;
+    bool begun_ = false, is_test_ = false;
 };
 
 } // namespace printer

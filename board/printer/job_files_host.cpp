@@ -9,6 +9,7 @@
 #include <optional>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 #include <vector>
 
 namespace fs = std::filesystem;
@@ -74,6 +75,7 @@ JobFile::~JobFile() {
 
 void JobFile::append(const void* data, size_t length) {
     waiting_.append(static_cast<const char*>(data), length);
+    if (size_ == 0) is_test_ = waiting_.starts_with(test_job);
     size_ += length;
 }
 
@@ -124,6 +126,10 @@ bool JobFile::finish(bool complete) {
     }
     ::close(descriptor_);
     descriptor_ = -1;
+    if (is_test_) {
+        const std::string before = std::exchange(folder_.last_test_, folder_.path_ + "/" + name(complete));
+        if (!before.empty()) ::unlink(before.c_str());
+    }
     return true;
 }
 

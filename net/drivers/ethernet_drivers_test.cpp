@@ -213,7 +213,7 @@ TEST_P(EthernetDriverTest, FollowsTheCable) {
 
     jack().plug(false);
     taskDelay(one_second);
-    EXPECT_EQ(dmGetUint32D(key_port_mac_state, 0), mac_down);
+    EXPECT_EQ(dmGetUint32D(key_port_mac_state, 0), mac_closed);
     EXPECT_EQ(dmGetUint32D(key_port_mau_type, 9), mau_none);
     EXPECT_EQ(dmGetUint32D(key_port_configuration, 0), port_link_down);
     EXPECT_EQ(dmGetUint32D(key_port_warning, 0), 14u);

@@ -112,7 +112,7 @@ void publishLinkUp(PortControl& port, MauType type, MacState state) {
 void publishLinkDown(PortControl& port) {
     setMedia(port, mau_none);
     statusWarn(key_port_warning, warning_link_down);
-    publishMacState(mac_down);
+    publishMacState(mac_closed);
 }
 
 // ------------------------------------------------------------------------------------------------------- counting

@@ -14,7 +14,7 @@ enum MacState : uint32_t {
     mac_loading = 1,
     mac_loaded = 2,
     mac_open = 6,   // the link is up, and all traffic passes
-    mac_down = 8,   // also while the driver restarts
+    mac_closed = 8, // also while the driver restarts
     mac_guarded = 9 // the link is up, but only authentication frames pass
 };
 

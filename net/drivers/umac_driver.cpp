@@ -202,12 +202,12 @@ static int umacStop(EndObject* device) {
 int UmacDriver::restart() {
     constexpr int hundred_milliseconds = 10, ten_milliseconds = 1;
     SemaphoreLock lock(task.turn());
-    publishMacState(mac_down);
+    publishMacState(mac_closed);
     taskDelay(hundred_milliseconds);
     for (const uint32_t offset : {address_high, address_middle, address_low, filter_high, filter_low})
         write(offset, 0);
     change(channels, channel_enable, channel_hold);
-    publishMacState(mac_down);
+    publishMacState(mac_closed);
     taskDelay(ten_milliseconds);
     flags = flags_when_running;
     applyJumpers();
