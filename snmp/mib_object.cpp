@@ -29,6 +29,7 @@ struct Changes {
     std::unique_ptr<ConfigSession> session;
     std::vector<std::function<void()>> on_commit, after_answer;
     bool committed = false;
+    int own_priority = 0; // of the task that answers
 
     void beginSetting() {
         if (!std::exchange(sets, true)) session.reset();
@@ -255,11 +256,15 @@ void releaseSettings(Packet* packet) {
 
 // -------------------------------------------------------------------------------------------------------- committing
 
-// The change may be handed to the system manager, which restarts the network with it: that is a success, too.
+// The change may be handed to the system manager, which restarts the network with it: that is a success, too. The answer goes
+// first: nobody else runs until it has left.
 int commitChanges(Packet* packet) {
     if (!packet->private_block) return 0;
     Changes& changes = changesOf(packet);
     const std::unique_ptr<ConfigSession> session = std::move(changes.session);
+    constexpr int before_all_others = 1;
+    taskPriorityGet(0, &changes.own_priority);
+    taskPrioritySet(0, before_all_others);
     if (session && session->commit() != 0) {
         packet->error_status = gen_err;
         packet->error_index = 1;
@@ -276,6 +281,7 @@ int commitChanges(Packet* packet) {
 void releaseChanges(Packet* packet) {
     const std::unique_ptr<Changes> changes(static_cast<Changes*>(packet->private_block));
     packet->private_block = nullptr;
+    if (changes && changes->own_priority) taskPrioritySet(0, changes->own_priority);
     if (!changes || !changes->committed || changes->after_answer.empty()) return;
     const TaskId task = taskSpawn("snmpBgTask", 68, 0, 0x2000, [later = std::move(changes->after_answer)] {
         taskDelay(sysClkRateGet());
