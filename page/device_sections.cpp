@@ -7,7 +7,7 @@
 #include "net/sockets/address_text.h"
 #include "page/usb_printer.h"
 #include "settings/addresses.h"
-#include "settings/certificates.h"
+#include "settings/card.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
 #include "settings/network_port.h"
@@ -34,9 +34,7 @@ std::string hexadecimal(const uint8_t* bytes, size_t count) {
 
 // ------------------------------------------------------------------------------------------------ general information
 
-constexpr Key key_model = 0x18090016, key_firmware_version = 0x18090014, key_card_id = 0x08090011,
-              key_manufacturing_id = 0x18090017, key_manufacturing_date = 0x1809001B,
-              key_factory_mac_record = 0x104B000E, key_link_mode = 0x084B000A;
+constexpr Key key_factory_mac_record = 0x104B000E, key_link_mode = 0x084B000A;
 
 std::string hardwareAddress() {
     struct {
@@ -84,9 +82,9 @@ std::string portType(const SectionText& lines) {
 std::string manufacturingId() {
     constexpr char model_of_two_kinds[] = "K5530R";
     constexpr uint32_t second_kind = 2;
-    std::string text = dmGetText(key_manufacturing_id);
+    std::string text = dmGetText(cKeyVrMfgId);
     if (dmGetUint32D(key_port_type, port_ethernet) != port_wlan &&
-        dmGetUint32D(key_port_phy_part, 0) == second_kind && dmGetText(key_model) == model_of_two_kinds)
+        dmGetUint32D(key_port_phy_part, 0) == second_kind && dmGetText(cKeyVrPartNum) == model_of_two_kinds)
         text += "G";
     return text;
 }
@@ -102,17 +100,17 @@ void sectionGeneralInformation(SectionText& lines) {
     lines.add(text_status,
               nlsGetIoCardStatus(StatusKind(dmGetUint32D(key_mac_state, 0)), code, lines.language()));
     lines.addText(nlsGetErrorMsg(code, lines.width(), lines.language()));
-    lines.add(text_model_number, dmGetText(key_model));
+    lines.add(text_model_number, dmGetText(cKeyVrPartNum));
     lines.add(text_hardware_address, hardwareAddress());
-    lines.add(text_firmware_version, dmGetText(key_firmware_version) + ".FF");
+    lines.add(text_firmware_version, dmGetText(cKeyVrFwRev) + ".FF");
     lines.add(text_port_type, portType(lines));
     if (onUsb()) return; // the printer's section follows
     lines.add(text_port_setting,
               lines.choice(mode == chosen_automatically[0] || mode == chosen_automatically[1], text_automatic,
                            text_manual));
-    if (dmGetUint32D(key_card_id, 0) != card_without_manufacturing_id)
+    if (dmGetUint32D(cKeyVrCardId, 0) != card_without_manufacturing_id)
         lines.add(text_manufacturing_id, manufacturingId());
-    lines.add(text_date_manufactured, dmGetText(key_manufacturing_date));
+    lines.add(text_date_manufactured, dmGetText(cKeyVrMfgDate));
 }
 
 void sectionUsbPrinterInformation(SectionText& lines) {

@@ -10,6 +10,7 @@
 #include "settings/certificates.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
+#include "settings/snmp.h"
 #include "settings/system.h"
 #include "settings/web.h"
 #include "texts/texts.h"
@@ -23,8 +24,6 @@ namespace vireo {
 namespace {
 
 constexpr Key key_eap_method = 0x08360044;
-constexpr Key key_snmp_versions = 0x180A002E, key_set_community = 0x980A0000, key_get_community = 0x980A0001,
-              key_default_community_enabled = 0x880A0031;
 constexpr Key key_agent_status = 0x10600006, key_agent_trusted = 0x88600002;
 
 bool exists(Key key) {
