@@ -76,6 +76,22 @@ TEST_F(RawPort, TellsClientsWhatThePrinterSays) {
     EXPECT_EQ(count(bytes_sent), 15u);
 }
 
+// More than the sockets between them hold waits for him when his job is long printed.
+TEST_F(RawPort, ASlowClientHearsEverything) {
+    constexpr int answers = 4, length = 4000;
+    TestClient client;
+    std::string questions = "\x1B%-12345X", expected;
+    for (int i = 0; i < answers; ++i)
+        questions += "@PJL ECHO " + std::string(length, static_cast<char>('a' + i)) + "\r\n";
+    client.send(questions);
+    client.end();
+    seconds(60);
+    const std::string heard = client.answer();
+    EXPECT_FALSE(client.wasReset());
+    EXPECT_EQ(heard.size(), answers * (length + 13u));
+    EXPECT_TRUE(heard.ends_with("ddd\r\n\f")) << "the last answer";
+}
+
 // Neither a client that is gone nor one that never reads can harm his job.
 TEST_F(RawPort, PrintsForClientsThatDoNotListen) {
     printer_->command("hold ends");

@@ -263,6 +263,37 @@ TEST(SnmpTables, FollowRowStatus) {
     EXPECT_EQ(toy.blocks, toy::SecureAgent().blocks);
 }
 
+// Rows that the device needs: some cannot be deleted, others not even changed (RFC 2579).
+TEST(SnmpTables, ProtectWhatIsPermanent) {
+    toy::SecureAgent toy;
+    for (const uint8_t storage : {storage_permanent, storage_read_only}) {
+        NotifyRow row;
+        row.status = row_active;
+        row.type = notify_trap;
+        row.storage = storage;
+        row.name = storage == storage_permanent ? "p" : "r";
+        row.tag.set(row.name.get());
+        ASSERT_TRUE(toy.version3.tables.notify.install(row));
+    }
+    const std::string permanent = ".112", read_only = ".114";
+    const struct {
+        Asked asked;
+        int32_t answer;
+    } cases[] = {
+        {{notify + "5" + permanent, "i6"}, inconsistent_value},
+        {{notify + "4" + permanent, "i3"}, inconsistent_value},
+        {{notify + "2" + permanent, "snew"}, no_error},
+        {{notify + "5" + read_only, "i6"}, inconsistent_value},
+        {{notify + "4" + read_only, "i3"}, not_writable},
+        {{notify + "2" + read_only, "snew"}, not_writable},
+    };
+    for (const auto& test : cases)
+        EXPECT_EQ(test::ask(toy, version_2c, pdu_set, {test.asked}).status, test.answer) << test.asked.name;
+    EXPECT_EQ(
+        test::ask(toy, version_2c, pdu_get, {{notify + "4" + permanent}, {notify + "2" + read_only}}).all(),
+        notify + "4" + permanent + "=i4 " + notify + "2" + read_only + "=sr");
+}
+
 // What a stored table has no room for would be gone after a restart.
 TEST(SnmpTables, RefuseWhatCouldNotBeKept) {
     toy::SecureAgent toy;

@@ -29,7 +29,7 @@ struct DhcpClientTest : testing::Test, DhcpHost {
     std::set<uint32_t> warnings;
     std::vector<std::string> events;
     int losses = 0, leases = 0;
-    bool server_is_there = true, address_is_taken = false;
+    bool server_is_there = true, answers_requests = true, address_is_taken = false;
     uint32_t lease_time = 3600, t1 = 0, t2 = 0;
     int answer_to_request = dhcp_ack;
 
@@ -71,7 +71,7 @@ struct DhcpClientTest : testing::Test, DhcpHost {
         EXPECT_GE(message.size(), 300u);
         const int type = message[242];
         sent.push_back({time, type, destination, loadLittle32(&message[12])});
-        if (server_is_there && (type == dhcp_discover || type == dhcp_request))
+        if (server_is_there && (type == dhcp_discover || (type == dhcp_request && answers_requests)))
             pending = reply(type == dhcp_discover ? dhcp_offer : answer_to_request, loadBig32(&message[4]));
         return true;
     }
@@ -163,6 +163,30 @@ TEST_F(DhcpClientTest, DiscoversEverLessOften) {
         EXPECT_TRUE(wait == waits[i] || wait == waits[i] - 1) << i << ": " << wait;
     }
     EXPECT_TRUE(warnings.count(status_no_dhcp_server));
+}
+
+TEST_F(DhcpClientTest, RequestsEverLessOftenAndThenStartsAnew) {
+    answers_requests = false;
+    client.start();
+    run(150);
+    const std::vector<int64_t> times = timesOf(dhcp_request);
+    const int waits[] = {4, 8, 16, 32};
+    for (size_t i = 0; i < std::size(waits); ++i) {
+        const int64_t wait = times.at(i + 1) - times[i];
+        EXPECT_TRUE(wait == waits[i] || wait == waits[i] - 1) << i << ": " << wait;
+    }
+    EXPECT_EQ(timesOf(dhcp_discover).size(), 2u) << "nobody confirmed the first offer";
+}
+
+TEST_F(DhcpClientTest, AnotherOfferConfirmsNothing) {
+    answer_to_request = dhcp_offer;
+    client.start();
+    run(60);
+    EXPECT_FALSE(client.bound());
+    EXPECT_EQ(leases, 0);
+    answer_to_request = dhcp_ack;
+    run(200);
+    EXPECT_TRUE(client.bound());
 }
 
 TEST_F(DhcpClientTest, DeclinesAnAddressThatSomebodyHas) {

@@ -201,6 +201,22 @@ TEST_F(ManagerTest, AnAddressWaitsForThePersonWhoIsWriting) {
     }
 }
 
+// Whoever first touches the address takes the default one away, with its mask; what he has staged himself stands.
+TEST_F(ManagerTest, AMaskThatIsSetBeforeItsAddressCounts) {
+    start();
+    countSender(ipv4(10, 0, 0, 9));
+    seconds(145);
+    ASSERT_EQ(dmGetUint32D(key_method_in_effect, 0), method_default_ip);
+    constexpr uint32_t mask = ipv4(255, 255, 255, 128);
+    ConfigSession session(source_web | session_read_write);
+    ASSERT_EQ(session.set(key_subnet_mask, mask), 0);
+    ASSERT_EQ(session.set(key_ip_address, first), 0);
+    ASSERT_EQ(session.commit(), 0);
+    seconds(10);
+    EXPECT_EQ(stack.address, first);
+    EXPECT_EQ(stack.mask, mask);
+}
+
 TEST_F(ManagerTest, ImpossibleValuesAreRefused) {
     start();
     const struct {
