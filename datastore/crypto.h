@@ -10,7 +10,7 @@ namespace vireo {
 bool sha256(const void* data, size_t length, uint8_t digest[32]);
 
 // AES-256 in CBC mode with a zero initialisation vector and standard padding. Encryption writes up to 16 bytes more than
-// it reads. False when the library fails or, in decryption, the padding is wrong: the output is not valid then.
+// it reads. False when the library fails or, in decryption, the padding is wrong: the last 16 bytes are not valid then.
 bool aes256Encrypt(const uint8_t key[32], const void* input, void* output, int length, int* output_length);
 bool aes256Decrypt(const uint8_t key[32], const void* input, void* output, int length, int* output_length);
 

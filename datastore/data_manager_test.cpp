@@ -111,6 +111,22 @@ TEST_F(DataManager, RefusesAndChangesNothing) {
     EXPECT_FAILS(dmDestroy(number), error_dm_no_key);
 }
 
+// Whoever reads a value may count on its length.
+TEST_F(DataManager, StructuresAreWholeAndBlocksKnowTheirLength) {
+    constexpr Key blob = 0x28770050;
+    const uint32_t record[3] = {1, 2, 3};
+    ASSERT_EQ(dmKeepStruct(block, record, sizeof record), 0);
+    EXPECT_FAILS(dmSetStruct(block, record, 8), error_dm_length);
+    EXPECT_FAILS(dmValidateStruct(block, record, 8), error_dm_length);
+
+    const auto even = [](Key, const void*, int length) { return length % 2 ? -1 : 0; };
+    ASSERT_EQ(dmKeepUniCode(blob, "ab", 2, 16, even), 0);
+    EXPECT_GE(dmSetUniCode(blob, "abcd", 4), 0);
+    EXPECT_FAILS(dmSetUniCode(blob, "abc", 3), error_dm_refused);
+    EXPECT_EQ(dmValidateUniCode(blob, "abcdef", 6), 0);
+    EXPECT_FAILS(dmValidateUniCode(blob, "abcde", 5), error_dm_refused);
+}
+
 TEST_F(DataManager, NotifiesChangesOnly) {
     nmAddFilter(changes, number);
     nmAddFilter(changes, always_notified);

@@ -180,29 +180,31 @@ int dmIncrement(Key key, int delta, int index) {
 
 // ------------------------------------------------------------------------------------------------ validating
 
-static int validate(Key type, Key key, const void* value) {
+static int validate(Key type, Key key, const void* value, int length) {
     Dm* dm = storeFor(type, key);
     if (!dm) return -1;
     if (!value) return fail(error_dm_null);
     Dm::Access access(*dm);
     const KeyInfoEntry* entry = dm->find(key);
-    return entry ? entry->dmValidate(value) : -1;
+    if (!entry) return -1;
+    if (isType(type_struct, key) && length != entry->owner().max_size) return fail(error_dm_length);
+    return entry->dmValidate(value, length);
 }
 
 int dmValidateUint32(Key key, uint32_t value) {
-    return validate(type_uint32, key, &value);
+    return validate(type_uint32, key, &value, sizeof value);
 }
 int dmValidateIpAddr(Key key, uint32_t address) {
-    return validate(type_ip_address, key, &address);
+    return validate(type_ip_address, key, &address, sizeof address);
 }
 int dmValidateString(Key key, const char* text) {
-    return validate(type_string, key, text);
+    return validate(type_string, key, text, textLength(text));
 }
-int dmValidateStruct(Key key, const void* value, int) {
-    return validate(type_struct, key, value);
+int dmValidateStruct(Key key, const void* value, int length) {
+    return validate(type_struct, key, value, length);
 }
-int dmValidateUniCode(Key key, const void* value, int) {
-    return validate(type_unicode, key, value);
+int dmValidateUniCode(Key key, const void* value, int length) {
+    return validate(type_unicode, key, value, length);
 }
 int dmValidate(Key key, uint32_t value) {
     return isType(type_ip_address, key) ? dmValidateIpAddr(key, value) : dmValidateUint32(key, value);

@@ -41,6 +41,7 @@ inline constexpr int error_dm_type = 0x03130013;
 inline constexpr int error_dm_no_text_form = 0x03130014;
 inline constexpr int error_dm_value = 0x03130015; // not one of the values that the key accepts
 inline constexpr int error_dm_null_value = 0x03130016;
+inline constexpr int error_dm_no_room = 0x03130017; // the store could not keep so much over a restart
 
 inline constexpr int largest_persistent_value = 0x1000; // bytes
 
@@ -52,7 +53,31 @@ inline constexpr int largest_persistent_value = 0x1000; // bytes
 // get function write-only.
 using DmGetFunction = int (*)(void* context, void* buffer, Key key, int size, int index);
 using DmSetFunction = int (*)(void* context, const void* value, Key key, int length, int index);
-using DmValidateFunction = int (*)(Key key, const void* value);
+
+// A validator gets words, terminated texts and whole structures: what is shorter is refused before it is asked. One of a key
+// with blocks of any length takes the length as well.
+class DmValidateFunction {
+public:
+    using Plain = int (*)(Key key, const void* value);
+    using WithLength = int (*)(Key key, const void* value, int length);
+
+    constexpr DmValidateFunction(std::nullptr_t = nullptr) {}
+    template<class F>
+    requires std::is_convertible_v<F, Plain>
+    constexpr DmValidateFunction(F function) : plain_(function) {}
+    template<class F>
+    requires std::is_convertible_v<F, WithLength>
+    constexpr DmValidateFunction(F function) : with_length_(function) {}
+
+    explicit operator bool() const { return plain_ || with_length_; }
+    int operator()(Key key, const void* value, int length) const {
+        return plain_ ? plain_(key, value) : with_length_(key, value, length);
+    }
+
+private:
+    Plain plain_ = nullptr;
+    WithLength with_length_ = nullptr;
+};
 
 // For a single value whose variable is the context, and for an array of values: words, or slots of the largest
 // size.
@@ -134,8 +159,8 @@ int dmSetFromString(Key key, const char* text, int index = 0);
 int dmValidateUint32(Key key, uint32_t value);
 int dmValidateIpAddr(Key key, uint32_t address);
 int dmValidateString(Key key, const char* text);
-int dmValidateStruct(Key key, const void* value, int length = 0);
-int dmValidateUniCode(Key key, const void* value, int length = 0);
+int dmValidateStruct(Key key, const void* value, int length);
+int dmValidateUniCode(Key key, const void* value, int length);
 int dmValidate(Key key, uint32_t value);
 int dmValidate(Key key, const char* text);
 int dmValidate(Key key, const void* value, int length);

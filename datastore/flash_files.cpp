@@ -16,7 +16,8 @@ constexpr std::string_view separators = "/\\";
 constexpr int first_file_inode = 3, last_file_inode = 24; // the others stand for the root and the fixed images
 constexpr int attribute_read_only = 1;
 constexpr int access_bits_of_read_only = 0x6D;
-constexpr uint32_t report_no_root = 0x17010235, report_too_large = 0x1701069B, report_many_files = 0x1702005A;
+constexpr uint32_t report_no_root = 0x17010235, report_damaged_sector = 0x17010236,
+                   report_too_large = 0x1701069B, report_many_files = 0x1702005A;
 
 template<class Result>
 Result fail(int error, Result result) {
@@ -56,6 +57,9 @@ bool FlashFiles::format() {
 }
 
 void FlashFiles::mount(bool format_first) {
+    if (!format_first && log_.hasDamagedSector())
+        report_(report_damaged_sector,
+                "a part of the flash is damaged: stored files are lost, or older than they were");
     if (format_first || !log_.formatted()) {
         format();
         return;

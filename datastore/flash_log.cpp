@@ -107,6 +107,17 @@ bool FlashLog::formatted() {
     return true;
 }
 
+bool FlashLog::hasDamagedSector() {
+    for (int physical = 0; physical < flash_.sectors(); ++physical) {
+        uint8_t bytes[sector_header_size];
+        const bool is_blank =
+            flash_.read(sectorStart(physical), bytes, sizeof bytes) &&
+            std::all_of(std::begin(bytes), std::end(bytes), [](uint8_t b) { return b == 0xFF; });
+        if (!is_blank && !readHeader(physical)) return true;
+    }
+    return false;
+}
+
 bool FlashLog::format() {
     for (Place& place : places_)
         place = {};
@@ -171,9 +182,13 @@ int FlashLog::loadCopy(int logical, int physical) {
         if (place.live && place.sector != logical) continue; // claimed by a sector before this one
         if (!entry->intact) {
             // A write that the power cut off leaves the older record in force.
-            if (!place.live)
-                report_(report_bad_checksum,
-                        ("the stored file \"" + entry->place.record.name + "\" is damaged").c_str());
+            if (place.live) continue;
+            report_(report_bad_checksum,
+                    ("the stored file \"" + entry->place.record.name + "\" is damaged").c_str());
+            place =
+                std::move(entry->place); // better than nothing, for a reader who can tell what of it is whole
+            place.sector = logical;
+            place.live = true;
             continue;
         }
         place = std::move(entry->place);

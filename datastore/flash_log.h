@@ -45,7 +45,9 @@ public:
 
     bool formatted(); // every logical sector has a valid copy
     bool format();    // leaves no record at all
-    void load();      // takes in what is there; damaged records are left out and reported
+    void
+    load(); // takes in what is there and reports damages: of a file that has no older copy the damaged one counts
+    bool hasDamagedSector(); // one that is neither blank nor ours: what it held is lost
 
     const FlashRecord* find(int inode) const; // null when there is none
     bool read(int inode, int offset, void* buffer, int count);

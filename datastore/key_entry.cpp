@@ -1,5 +1,6 @@
 #include "datastore/key_entry.h"
 
+#include "datastore/data_manager.h"
 #include "datastore/fail.h"
 #include "datastore/log.h"
 #include "datastore/nm.h"
@@ -63,11 +64,11 @@ int KeyInfoEntry::dmCreate(const void* initial, int length, int) {
 
 // --------------------------------------------------------------------------------------- reading and writing
 
-int KeyInfoEntry::dmValidate(const void* value) const {
+int KeyInfoEntry::dmValidate(const void* value, int length) const {
     if (!owner_.validate) return fail(error_dm_no_validator);
     const int saved_errno = errno;
     errno = 0;
-    if (owner_.validate(key_, value) != 0) return fail(errno ? errno : error_dm_refused);
+    if (owner_.validate(key_, value, length) != 0) return fail(errno ? errno : error_dm_refused);
     errno = saved_errno;
     return 0;
 }
@@ -76,13 +77,16 @@ int KeyInfoEntry::obstacle(int length, int index) const {
     if (index < 0 || index >= count()) return error_dm_index;
     if (!owner_.set) return error_dm_read_only;
     if (length < 0 || length > owner_.max_size) return error_dm_length;
-    return 0;
+    if (isType(type_struct, key_) && length < owner_.max_size)
+        return error_dm_length;      // its readers would go on behind it
+    const int now = lengths_[index]; // 0 while the key is created: that must not fail
+    return now > 0 && length > now && !hasRoomFor(length - now) ? error_dm_no_room : 0;
 }
 
 SetResult KeyInfoEntry::dmSet(const void* value, int length, int index, bool compare) {
     if (const int error = obstacle(value ? length : 0, index)) return refuse(error);
     if (!value) return refuse(error_dm_null_value);
-    if (owner_.validate && dmValidate(value) < 0) return SetResult::refused;
+    if (owner_.validate && dmValidate(value, length) < 0) return SetResult::refused;
     if (compare && owner_.get && !always_set_ && length == lengths_[index]) {
         Bytes current(length, 0);
         errno = 0;
@@ -161,6 +165,14 @@ static bool savedAsRead(Key key) {
     return key == key_enabled_stacks;
 }
 
+bool PersKeyInfo::hasRoomFor(int more) const {
+    const int room = data_manager->persistent.roomLeft();
+    if (more <= room) return true;
+    logError(0x13060099, "key 0x%x is refused: it needs %d bytes more, and %s has room for %d", key_, more,
+             data_manager->persistent.path, std::max(room, 0));
+    return false;
+}
+
 void PersKeyInfo::stored(int index, const void* value, int length) {
     values_[index].assign(static_cast<const char*>(value), length);
     if (savedAsRead(key_) && owner_.get) owner_.get(owner_.context, values_[index].data(), key_, length, index);
@@ -180,7 +192,8 @@ static bool fit(Key key, std::string& value, int max_size) {
         value.resize(std::min<size_t>(strnlen(value.data(), value.size()), std::max(max_size - 1, 0)));
         value.push_back(0);
     }
-    if (int(value.size()) > max_size) value.resize(max_size);
+    if (int(value.size()) > max_size || isType(type_struct, key))
+        value.resize(max_size); // an older one may have had fewer fields
     if (saved_length > max_size)
         logError(0x13060096, "key 0x%x: saved value cut from %d to %d bytes", key, saved_length, max_size);
     return true;

@@ -64,15 +64,15 @@ std::string PersKeyInfoMap::readFile() const {
 }
 
 static ParsedKeys decrypt(const std::string& content, int capacity) {
+    if (int(content.size()) != capacity + 1) return {{}, true};
     std::string image(capacity + 16, 0);
     int length = 0;
     image[0] = plain_keys;
-    if (int(content.size()) != capacity + 1 ||
-        secUtils_decryptData(content.data() + 1, image.data() + 1, capacity, &length) < 0 ||
-        length != capacity - 1)
-        return {{}, true};
+    const int result = secUtils_decryptData(content.data() + 1, image.data() + 1, capacity, &length);
     image.resize(capacity);
-    return parseDecryptedKeys(image);
+    ParsedKeys parsed = parseDecryptedKeys(image); // of a damaged file the rest may be whole
+    parsed.damaged |= result < 0;
+    return parsed;
 }
 
 void PersKeyInfoMap::readPersistenceFile() {
@@ -82,7 +82,7 @@ void PersKeyInfoMap::readPersistenceFile() {
     if (content[0] == plain_keys) parsed = parseKeys(content);
     if (content[0] == encrypted_keys) parsed = decrypt(content, capacity_);
     if (parsed.damaged)
-        logError(0x130702CE, "%s is damaged: %zu settings could be read, the others start from their defaults",
+        logError(0x130702CE, "%s is damaged: %zu settings are whole, the others start from their defaults",
                  path, parsed.keys.size());
     for (SavedKey& saved : parsed.keys) {
         auto entry = std::make_unique<PersKeyInfo>(saved.key);
@@ -93,21 +93,24 @@ void PersKeyInfoMap::readPersistenceFile() {
 
 // --------------------------------------------------------------------------------------------------- writing
 
+int PersKeyInfoMap::roomLeft() const {
+    int room = KeyImage::room(capacity_);
+    for (const auto& [key, entry] : keys)
+        room -= KeyImage::sizeOf(entry->values());
+    return room;
+}
+
 bool PersKeyInfoMap::save() {
     lock_.take();
     KeyImage image(capacity_);
     for (const auto& [key, entry] : keys)
-        image.append(key, entry->values());
+        if (!image.append(key, entry->values()))
+            logError(0x13070432, "key 0x%x is not saved: %s has no room for its %d bytes", key, path,
+                     KeyImage::sizeOf(entry->values()));
     const uint32_t number = ++images_built_;
     dirty = false;
     lock_.give();
 
-    if (!image.complete()) {
-        logError(0x13070432, "settings not saved: they take %d bytes, and %s has room for %d", image.wanted(),
-                 path, capacity_);
-        dirty = true;
-        return false;
-    }
     SemaphoreLock one_at_a_time(one_writer_);
     if (number < image_written_) return true; // somebody who built a later image was faster
     if (!writeFile(image.finish())) {

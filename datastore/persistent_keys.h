@@ -24,6 +24,8 @@ public:
     // dirty, when it could not be written. The store can be used meanwhile.
     bool save();
 
+    int roomLeft() const; // bytes by which values can still grow
+
     // Every key that is not always-persistent, or with `wipe` every key, loses its value: back to the initial
     // one when its owner has created it already.
     void coldReset(bool wipe);

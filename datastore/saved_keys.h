@@ -5,8 +5,11 @@
 //     version (1) | used (2): bytes in all up to the end of the records | records
 //     record: key (4) | number of instances (1) | for each: length (2), value
 //
-// A file of version 0x10 is just that. In version 0x11 everything after the version byte is encrypted, together
-// with zeros up to the capacity of the storage.
+// A file of version 0x10 is just that. In version 0x11 everything after the version byte is encrypted, up to the capacity of
+// the storage. Behind the records, where older firmware has zeros and reads nothing, stand checksums, so that a damage costs
+// no more than the records that it hit:
+//
+//     32 zeros | CRC-16 of each 64 bytes from the start to the end of the records (2 each) | CRC-16 of these (2)
 
 #include "datastore/key.h"
 
@@ -27,18 +30,18 @@ class KeyImage {
 public:
     explicit KeyImage(int capacity);
 
-    void append(Key key, const std::vector<std::string>& values);
+    static int room(int capacity);                             // for records, all in all
+    static int sizeOf(const std::vector<std::string>& values); // of a record
 
-    bool complete() const { return wanted_ <= int(image_.size()); } // everything found room
-    int wanted() const { return wanted_; }
-    std::string finish(); // the plain form, with zeros up to the capacity
+    bool append(Key key, const std::vector<std::string>& values); // false: no room, and nothing appended
+    std::string finish();                                         // the plain form, up to the capacity
 
 private:
     void put(uint32_t number, int bytes);
     void put(std::string_view bytes);
 
     std::string image_;
-    int wanted_ = 0; // bytes appended, whether they found room or not
+    size_t used_ = 0;
 };
 
 // Reads a plain form that may be damaged: the records before the damage, and whether there was any. Of a key
@@ -49,8 +52,8 @@ struct ParsedKeys {
 };
 ParsedKeys parseKeys(std::string_view image);
 
-// What a wrong decryption gives can look like a few good records. So an image that was encrypted must be right
-// to its last byte, or nothing of it is used.
+// Of an image that was encrypted all records that are whole. What a wrong decryption gives can look like a few good ones: without
+// checksums it must be right to its end, or nothing of it is used.
 ParsedKeys parseDecryptedKeys(std::string_view image);
 
 } // namespace vireo

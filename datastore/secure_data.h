@@ -4,7 +4,8 @@
 // One AES-256 key that is never stored; it is derived at start-up from a seed in the secure storage and from
 // key material that belongs to this device.
 //
-// Lengths go up to 65,535 bytes. All return 0, or -1 when they fail; the output is not valid then.
+// Lengths go up to 65,535 bytes. All return 0, or -1 when they fail; the output is not valid then
+// (of a damaged text, what was decrypted before its last 16 bytes is).
 
 #include <cstdint>
 

@@ -13,6 +13,8 @@ namespace vireo {
 
 using SessionPtr = std::shared_ptr<TransactionManager>; // a callback may end the session that it is called for
 
+static constexpr LogCode report_orphan = 0x11040001;
+
 static std::unordered_map<TmSession, SessionPtr> sessions;
 
 static SessionPtr find(TmSession session) {
@@ -63,13 +65,17 @@ static void end(TmSession handle) {
     if (session->writes()) publishWriter();
 }
 
-// A task that was deleted cannot end its sessions any more.
-static void endOrphans() {
+// A task that is deleted cannot end its sessions any more, and others may wait for them.
+static void endSessionsOf(TaskId task) {
+    TaskLock no_switch;
     std::vector<TmSession> orphans;
     for (const auto& [handle, session] : sessions)
-        if (session->owner != 0 && taskIdVerify(session->owner) < 0) orphans.push_back(handle);
-    for (const TmSession handle : orphans)
+        if (session->owner == task) orphans.push_back(handle);
+    for (const TmSession handle : orphans) {
+        logError(report_orphan, "task \"%s\" ends with a configuration session open: its changes are dropped",
+                 taskName(task));
         end(handle);
+    }
 }
 
 TmSession tmOpenSession(uint32_t configurator, int* error) {
@@ -77,7 +83,6 @@ TmSession tmOpenSession(uint32_t configurator, int* error) {
     report(error, 0);
     const auto session = std::make_shared<TransactionManager>(configurator, taskIdSelf());
     if (session->writes()) {
-        endOrphans();
         // A DHCP lease must be taken over in time, whoever is busy configuring.
         if (writingSession() && tmGetConfigurator(configurator) != source_dhcp) {
             report(error, tm_busy);
@@ -231,6 +236,8 @@ void tmFillSessObjVarStruct(tmSessionObject_t* object, Key key, void* value, int
 int TransactionManagerInit() {
     static uint32_t module;
     qvLogModuleRegister(&module, "TM ASSET");
+    taskDeleteHookDelete(endSessionsOf); // of an earlier start in the same process
+    taskDeleteHookAdd(endSessionsOf);
     dmKeepUint32(loamKeyTransMgrReConfigSession, 0);
     dmKeepUint32(loamKeyTransMgrCurSessionConfigurator, 0);
     dmKeepUint32(loamKeyTMSessionStatus, 0);

@@ -97,7 +97,7 @@ TEST_F(Sessions, ATaskThatIsGoneDoesNotBlockTheNext) {
     const auto forget = +[](int) { tmOpenSession(web, nullptr); };
     taskSpawn("forgetful", 70, 0, 0, forget, 0);
     taskDelay(10);
-    EXPECT_EQ(writing(), 1u);
+    EXPECT_EQ(writing(), 0u) << "who waits for his turn is told";
     ConfigSession session(web);
     EXPECT_TRUE(session);
 }

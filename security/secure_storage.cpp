@@ -10,6 +10,8 @@
 #include "security/secure_area.h"
 #include "security/secure_storage_keys.h"
 
+#include <span>
+
 namespace vireo {
 
 namespace {
@@ -103,19 +105,31 @@ int getSecStoreLenLeft(SecureItem item) {
     return roomBeside(without) + 1; // an empty item takes a byte itself
 }
 
-int setSecStoreDataObject(SecureItem item, std::string_view value) {
+static int change(std::span<const SecureItemValue> values) {
     const auto refuse = [](int error) {
         errno = error;
         return -1;
     };
     const SemaphoreLock lock(storage.lock);
     if (!storage.ready) return refuse(error_dm_argument);
-    if (value.size() < 2 || value[0] == 0) value = {};
     SecureItems changed = storage.items;
-    itemIn(changed, item) = value;
+    for (const auto& [item, value] : values)
+        itemIn(changed, item) = value.size() < 2 || value[0] == 0 ? "" : value;
     if (changed == storage.items) return 0;
     if (roomBeside(changed) < 0) return refuse(error_dm_length);
     return store(storage.seed, changed) ? 0 : refuse(error_io);
+}
+
+int setSecStoreDataObject(SecureItem item, std::string_view value) {
+    const SecureItemValue values[] = {{item, std::string(value)}};
+    return change(values);
+}
+
+int setSecStoreItems(const std::vector<SecureItemValue>& values) {
+    if (change(values) != 0) return -1;
+    for (const auto& [item, value] : values)
+        showChangedItem(item, value);
+    return 0;
 }
 
 int createSecStorage() {

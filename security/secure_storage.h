@@ -8,6 +8,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace vireo {
 
@@ -37,6 +38,14 @@ int getSecStoreDataObject(SecureItem item, std::string* value);
 
 // 0, or -1 with the old value kept: `errno` error_dm_length when there is no room, error_io when it could not be written.
 int setSecStoreDataObject(SecureItem item, std::string_view value);
+
+// The same for several items in one write, so that a key and its certificate change together or not at all. Tells the followers
+// of their keys.
+struct SecureItemValue {
+    SecureItem item;
+    std::string value;
+};
+int setSecStoreItems(const std::vector<SecureItemValue>& values);
 
 int getSecStoreLenLeft(SecureItem item); // the longest value that has room; -1 as above
 

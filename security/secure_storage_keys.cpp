@@ -1,7 +1,6 @@
 #include "security/secure_storage_keys.h"
 
 #include "datastore/dm.h"
-#include "datastore/tm.h"
 #include "platform/errors.h"
 #include "security/certificates.h"
 #include "security/secure_storage.h"
@@ -70,47 +69,51 @@ int getItem(void*, void* buffer, Key key, int size, int) {
     return 0;
 }
 
-// The checks stand here and not in the key's validator, which does not learn how long the value is.
+// What is stored already always passes, as at start, when the key is created with it.
+int validateItem(Key key, const void* value, int length) {
+    const ItemKey& row = *rowOf(key);
+    const std::string_view bytes = itemIn(value, length);
+    std::string current;
+    getSecStoreDataObject(row.item, &current);
+    const int error = current == bytes ? 0 : obstacle(row, bytes);
+    if (error) errno = error;
+    return error ? -1 : 0;
+}
+
 int setItem(void*, const void* value, Key key, int length, int) {
     const ItemKey& row = *rowOf(key);
     const std::string_view bytes = itemIn(value, length);
     std::string current;
     getSecStoreDataObject(row.item, &current);
-    if (current == bytes) return 0; // as at start, when the key is created with what is stored
-    if (const int error = obstacle(row, bytes)) {
-        errno = error;
-        return -1;
-    }
+    if (current == bytes) return 0;
     if (setSecStoreDataObject(row.item, bytes) != 0) return -1;
     if (row.item == SecureItem::trusted_ca && !current.empty()) rememberReplacedCa(current);
     return 0;
 }
 
-// So that a session hears of a bad value when it stages it, not in the middle of its commit.
-int checkStaged(TmSession, tmSessionObject_t* object) {
-    const std::string_view value = itemIn(object->value, object->length);
-    return obstacle(*rowOf(object->key), value) ? -1 : 0;
-}
-
 } // namespace
 
 bool createSecureStorageKeys() {
-    constexpr uint32_t security_manager = 7;
     bool created = true;
     for (const ItemKey& row : item_keys) {
         std::string initial;
         getSecStoreDataObject(row.item, &initial);
         initial.resize(std::max<size_t>(initial.size(), 1));
-        created &= dmCreateUniCode(row.key, getItem, setItem, nullptr, initial.data(),
+        created &= dmCreateUniCode(row.key, getItem, setItem, validateItem, initial.data(),
                                    static_cast<int>(initial.size()), largest_secure_item, nullptr) == 0;
-        const tmObjectRegistration_t registration{.key = row.key, .validate = checkStaged};
-        tmRegisterObject(security_manager, &registration);
     }
     static uint32_t address = 0x20000, length = secure_storage_size;
     created &=
         dmCreateUint32(key_secure_storage_address, dmGetDefault, nullptr, nullptr, address, &address) == 0;
     created &= dmCreateUint32(key_secure_storage_length, dmGetDefault, nullptr, nullptr, length, &length) == 0;
     return created;
+}
+
+void showChangedItem(SecureItem item, const std::string& value) {
+    for (const ItemKey& row : item_keys)
+        if (row.item == item)
+            dmSetUniCode(row.key, value.empty() ? "" : value.data(),
+                         std::max(1, static_cast<int>(value.size())));
 }
 
 SecureItems takeLegacyItems() {
