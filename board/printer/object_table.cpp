@@ -18,6 +18,7 @@ const std::vector<ObjectRow> standard_objects = {
     {"1.1.4.6.1.4", ObjectType::integer, "2"},
     {"1.1.18.6", ObjectType::text, "", ObjectRow::write},
     {"1.3.9.1.1", ObjectType::text, "", ObjectRow::write},
+    {"1.4.1.2.1", ObjectType::integer, "2"}, // the last event of its engine; 2 is none
     {"1.4.1.2.5", ObjectType::integer, "0"},
 
     // What the card says about its channels: their number; type, state, two constants, text

@@ -1,5 +1,6 @@
 #include "board/printer/objects.h"
 
+#include <algorithm>
 #include <charconv>
 #include <optional>
 
@@ -17,7 +18,7 @@ enum Outcome : uint8_t {
     bad_value = 0x85
 };
 
-constexpr size_t most_components = 64, longest_field = 0x3FF;
+constexpr size_t most_components = 64, longest_field = 0x3FF, most_traps = 64;
 constexpr std::string_view character_set{"\x01\x15", 2};
 
 std::string numberBytes(uint32_t value) {
@@ -190,6 +191,11 @@ std::string ObjectTree::answer(std::string_view request) {
         name && name->type == ObjectType::identifier ? decode(name->content) : std::nullopt;
     if (!id) return failure(command, bad_request);
 
+    if (command == trap_on || command == trap_off) {
+        if (command == trap_on && traps_.size() >= most_traps) return failure(command, not_writable);
+        command == trap_on ? (void)traps_.insert(*id) : (void)traps_.erase(*id);
+        return std::string{char(command | reply_bit), char(done)} + field(ObjectType::identifier, encode(*id));
+    }
     auto found = command == get_next ? objects_.upper_bound(*id) : objects_.find(*id);
     if (found == objects_.end()) return failure(command, no_such_object);
     Object& object = found->second;
@@ -197,18 +203,11 @@ std::string ObjectTree::answer(std::string_view request) {
     case get:
     case get_next:
         break;
-    case trap_on:
-        traps_.insert(*id);
-        break;
-    case trap_off:
-        traps_.erase(*id);
-        break;
     case set: {
         std::optional<Field> value = takeField(request);
         if (!value) return failure(command, bad_request);
         if (!object.writable) return failure(command, not_writable);
-        if (isNumber(object.type) ? !isNumber(value->type) || value->content.size() != 4
-                                  : isNumber(value->type))
+        if (value->type != object.type || (isNumber(object.type) && value->content.size() != 4))
             return failure(command, bad_value);
         object.value = value->content;
         object.written = true;
@@ -220,6 +219,12 @@ std::string ObjectTree::answer(std::string_view request) {
         return failure(command, bad_request);
     }
     return success(command, found->first, object);
+}
+
+bool ObjectTree::wantsTrap(const ObjectId& id) const {
+    return std::any_of(traps_.begin(), traps_.end(), [&](const ObjectId& wanted) {
+        return wanted.size() <= id.size() && std::equal(wanted.begin(), wanted.end(), id.begin());
+    });
 }
 
 std::string ObjectTree::trap(const ObjectId& id) const {

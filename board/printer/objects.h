@@ -50,13 +50,15 @@ public:
     void setNumber(std::string_view id, uint32_t value);
     void setText(std::string_view id, std::string_view text);
     void setBytes(std::string_view id, std::string_view value);
+    void remove(const ObjectId& id) { objects_.erase(id); }
     std::string numberOrText(const ObjectId& id) const; // for people
 
     // Answers one request of the card. `onSet` hears of every object that it changed.
     std::string answer(std::string_view request);
     std::function<void(const ObjectId&)> onSet;
 
-    bool wantsTrap(const ObjectId& id) const { return traps_.contains(id); }
+    // Whoever asks for a part of the tree hears of all objects below it, also of those that come later.
+    bool wantsTrap(const ObjectId& id) const;
     std::string trap(const ObjectId& id) const; // what tells the card about an object unasked
 
     // What the card wrote, one line each, and back.

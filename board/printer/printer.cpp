@@ -78,6 +78,8 @@ uint64_t Printer::work() {
     engine_.condition.setPrinting(printing);
     bridge_.service();
     if (introduced_ && engine_.condition != told_) tellCondition();
+    alerts_.follow(engine_.condition, uint32_t(kernel::nanoseconds() / (second / 100)),
+                   [this](const ObjectId& id) { management_.sendTrap(id); });
     save();
     link_.service(); // sends what came up
     return next;

@@ -8,6 +8,7 @@
 // with lines such as "paper out" or "jobs"; "help" lists them. The same lines work on the socket STATE/printer.
 
 #include "board/kernel/kernel.h"
+#include "board/printer/alerts.h"
 #include "board/printer/bridge.h"
 #include "board/printer/management_channel.h"
 #include "board/printer/objects.h"
@@ -110,6 +111,7 @@ private:
     Engine engine_;
     JobFolder folder_;
     ObjectTree objects_;
+    Alerts alerts_{objects_};
     ManagementChannel management_;
     CardNetwork network_;
     Bridge bridge_;
