@@ -98,7 +98,7 @@ DownloadManager::DownloadManager() : VxwDevice(download_device) {
 
 // ------------------------------------------------------------------------------------------------------------ opening and closing
 
-VxwDeviceContext* DownloadManager::open(const char*, int, int) {
+VxwDeviceContext* DownloadManager::open(const char*, int flags, int) {
     if (std::exchange(is_open_, true)) {
         errno = error_dld_busy;
         return nullptr;
@@ -107,12 +107,14 @@ VxwDeviceContext* DownloadManager::open(const char*, int, int) {
     receiver_.reset();
     DownloadManagerPerror(download_in_progress, "Starting download");
     key_download_verifies.set(true);
-    waitForThePanel();
+    panel_is_due_ = true;
+    if (!(flags & open_no_wait)) waitForThePanel();
     return new VxwDeviceContext(this);
 }
 
 // Whoever stands at the printer can allow unsigned firmware meanwhile, and nobody else: the web pages are off.
 void DownloadManager::waitForThePanel() {
+    if (!std::exchange(panel_is_due_, false)) return;
     const bool stops_web = key_download_initiator.get() != web_upload && dmGetUint32D(key_web_enabled, 0) == 1;
     key_download_pending.set(true);
     if (stops_web) { // its switch is a setting: a power cut must not leave it off
@@ -147,6 +149,7 @@ int DownloadManager::close(VxwDeviceContext* context) {
 // ------------------------------------------------------------------------------------------------------------------------- writing
 
 int DownloadManager::write(VxwDeviceContext* context, const void* data, int length) {
+    waitForThePanel();
     if (!receiver_ && !beginFile()) return failWith(error_io);
     if (receiver_->isComplete()) return length;
     const bool is_good = length > 0 ? receiver_->add(data, static_cast<size_t>(length)) : endFile();
@@ -206,6 +209,9 @@ int DownloadManager::ioctl(VxwDeviceContext* context, int command, intptr_t argu
     }
     case fio_unselect:
         return handleUnselect(context, *reinterpret_cast<const SelectNode*>(argument));
+    case dld_wait_for_panel:
+        waitForThePanel();
+        return 0;
     case dld_abort:
         if (receiver_ && !receiver_->isComplete()) receiver_->giveUp();
         return 0;

@@ -26,6 +26,7 @@ private:
     void restart();
 
     bool is_open_ = false, restarts_at_end_ = true;
+    bool panel_is_due_ = false;
     std::string file_name_;
     std::unique_ptr<FirmwareReceiver> receiver_; // from the first data on
 };

@@ -14,6 +14,7 @@
 #include "policy/policy.h"
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
+#include "printsvc/ftp.h"
 #include "printsvc/lpd.h"
 #include "printsvc/raw_port.h"
 #include "proxy/data_manager.h"
@@ -40,6 +41,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"raw port printing", vireo_p9100init},
     {"configuration page", startPages<full_pages>},
     {"LPD printing", lpd_init_vireo},
+    {"FTP", vireo_ftpPrintInit},
 };
 
 // Tasks
@@ -58,6 +60,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"ownership of settings", dataObjAttrLibActv},
     {"raw port printing", vireo_p9100actv},
     {"LPD printing", lpd_activate_vireo},
+    {"FTP", vireo_ftpPrintActv},
     {"name resolver", resolverCfgInit},
     {"printing the configuration page", cfgPrintMgrAppInit},
     {"diagnostics", diagAppStartUp},

@@ -1,0 +1,130 @@
+#include "printsvc/ftp_data.h"
+
+#include "platform/errors.h"
+#include "platform/task.h"
+
+#include <utility>
+
+namespace vireo {
+
+namespace {
+
+constexpr int first_port = 5120, port_count = 3, own_port = 20;
+constexpr int buffer_size = 64240;
+constexpr int accept_seconds = 60, connect_seconds = 60, retry_seconds = 5, bind_attempts = 11;
+constexpr int no_connection = 425, no_port = 426;
+
+uint64_t ticksFromNow(int seconds) {
+    return tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
+}
+
+void prepare(int connection) {
+    setNonBlocking(connection);
+    setsockopt(connection, socket_option::level, socket_option::keep_alive, 1);
+    setsockopt(connection, socket_option::level, socket_option::send_buffer, buffer_size);
+    setsockopt(connection, socket_option::level, socket_option::receive_buffer, buffer_size);
+}
+
+int socketFrom(int family, int port) {
+    const int connection = socket(family, socket_stream, 0);
+    if (connection < 0) return -1;
+    setsockopt(connection, socket_option::level, socket_option::reuse_address, 1);
+    for (int attempt = 0; attempt < bind_attempts; ++attempt)
+        if (bindToPort(connection, family, port)) return connection;
+    close(connection);
+    return -1;
+}
+
+bool connectTo(int connection, const sockaddr_storage& there) {
+    setNonBlocking(connection);
+    if (connect(connection, reinterpret_cast<const sockaddr*>(&there), there.ss_len) == 0) return true;
+    if (errno != error_in_progress) return false;
+    Waiter waiter;
+    waiter.toWrite(connection);
+    waiter.until(ticksFromNow(connect_seconds));
+    waiter.wait();
+    int error = -1, length = sizeof error;
+    return waiter.canWrite(connection) &&
+           getsockopt(connection, socket_option::level, socket_option::error, &error, &length) == 0 &&
+           error == 0;
+}
+
+} // namespace
+
+FtpData::~FtpData() {
+    close();
+    forget();
+}
+
+void FtpData::close() {
+    if (connection_ >= 0) vireo::close(std::exchange(connection_, -1));
+}
+
+void FtpData::abort() {
+    if (connection_ >= 0) closeAtOnce(&connection_);
+}
+
+void FtpData::forget() {
+    if (listener_ >= 0) vireo::close(std::exchange(listener_, -1));
+    client_port_ = 0;
+}
+
+int FtpData::listen() {
+    static int next = 0; // the ports take turns, for all sessions
+    forget();
+    for (int attempt = 0; attempt < port_count && listener_ < 0; ++attempt) {
+        const int port = first_port + next;
+        next = (next + 1) % port_count;
+        listener_ = tryToListen(port, 1);
+        if (listener_ >= 0) return port;
+    }
+    return 0;
+}
+
+bool FtpData::setClientPort(const std::string& host, int port) {
+    if (host != client_.host()) return false;
+    forget();
+    client_port_ = port;
+    return true;
+}
+
+int FtpData::open() {
+    if (isOpen()) return 0;
+    const int failure = listener_ >= 0 ? accept() : client_port_ ? call() : no_connection;
+    if (failure == 0) prepare(connection_);
+    forget();
+    return failure;
+}
+
+int FtpData::accept() {
+    Waiter waiter;
+    for (const uint64_t end = ticksFromNow(accept_seconds); tick64Get() < end;) {
+        waiter.toRead(listener_);
+        waiter.until(end);
+        waiter.wait();
+        if (!waiter.canRead(listener_)) continue;
+        sockaddr_storage address;
+        int length = sizeof address;
+        connection_ = vireo::accept(listener_, reinterpret_cast<sockaddr*>(&address), &length);
+        if (connection_ < 0) continue;
+        if (client_.isAt(address)) return 0;
+        closeAtOnce(&connection_); // somebody else who knows the port
+    }
+    return no_connection;
+}
+
+int FtpData::call() {
+    sockaddr_storage there = client_.address();
+    reinterpret_cast<sockaddr_in&>(there).sin_port =
+        swap16(static_cast<uint16_t>(client_port_)); // of both families
+    for (int attempt = 0; attempt < 2; ++attempt) {
+        if (attempt) taskDelay(retry_seconds * sysClkRateGet());
+        connection_ = socketFrom(there.ss_family, own_port);
+        if (connection_ < 0) return no_port;
+        if (connectTo(connection_, there)) return 0;
+        close();
+    }
+    return no_connection;
+}
+
+} // namespace vireo

@@ -1,0 +1,406 @@
+#include "printsvc/ftp_session.h"
+
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/host_access.h"
+#include "net/sockets/address_text.h"
+#include "platform/task.h"
+#include "printsvc/ftp.h"
+#include "settings/addresses.h"
+#include "settings/ipv6.h"
+#include "settings/names.h"
+#include "settings/printer.h"
+#include "settings/printing.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <strings.h>
+#include <utility>
+
+namespace vireo {
+
+namespace {
+
+constexpr size_t longest_line = 80, longest_reply = 400, longest_path = 32;
+constexpr uint8_t telnet_command = 0xFF; // old clients send some before "ABOR"
+constexpr char not_accepted[] = "Parameter not accepted.", no_such_file[] = "No such file or directory.",
+               not_logged_in[] = "Authentication required.";
+
+constexpr Key followed[] = {key_ftp_printing, key_ftp_download, loamKeyTcpConfigTCPIPState,
+                            loamKeyTcpConfigTCPIPv6State};
+
+std::string upperCase(std::string text) {
+    for (char& letter : text)
+        if (letter >= 'a' && letter <= 'z') letter = static_cast<char>(letter - 'a' + 'A');
+    return text;
+}
+
+const char* nameOf(int directory) {
+    constexpr const char* names[] = {"/", "/PORT", "/PORT1", "/DOWNLOAD"};
+    return names[directory];
+}
+
+} // namespace
+
+bool isFtpEnabled() {
+    const bool has_network = loamKeyTcpConfigTCPIPState.get() || loamKeyTcpConfigTCPIPv6State.get();
+    return has_network && (dmGetUint32D(key_ftp_printing, 0) || dmGetUint32D(key_ftp_download, 0));
+}
+
+struct FtpSession::Command {
+    const char* name;
+    void (FtpSession::*obey)(const std::string& argument);
+    bool is_for_strangers = false;
+    bool is_known_only = false; // and does nothing
+};
+
+const FtpSession::Command FtpSession::commands[] = {
+    {"USER", &FtpSession::user, true},
+    {"PASS", &FtpSession::pass, true},
+    {"QUIT", &FtpSession::quit, true},
+    {"ABOR", &FtpSession::abor},
+    {"ACCT", &FtpSession::notNeeded, false, true},
+    {"ALLO", &FtpSession::notNeeded, false, true},
+    {"CDUP", &FtpSession::cdup},
+    {"CWD", &FtpSession::cwd},
+    {"EPRT", &FtpSession::eprt},
+    {"EPSV", &FtpSession::epsv},
+    {"HELP", &FtpSession::help},
+    {"LIST", &FtpSession::list},
+    {"MODE", &FtpSession::mode},
+    {"NLST", &FtpSession::nlst},
+    {"NOOP", &FtpSession::noop},
+    {"PASV", &FtpSession::pasv},
+    {"PORT", &FtpSession::port},
+    {"PWD", &FtpSession::pwd},
+    {"REST", &FtpSession::rest},
+    {"STOR", &FtpSession::stor},
+    {"STRU", &FtpSession::stru},
+    {"SYST", &FtpSession::syst},
+    {"TYPE", &FtpSession::type},
+    {"XPWD", &FtpSession::pwd},
+};
+
+FtpSession::FtpSession(int control, const PrintClient& client)
+    : control_(control), client_(client), waiter_(followed) {
+    setNonBlocking(control_);
+    setsockopt(control_, socket_option::level, socket_option::keep_alive, 1);
+}
+
+FtpSession::~FtpSession() {
+    close(control_);
+}
+
+void FtpSession::run() {
+    reply(220, "FTP Server Ready");
+    while (!ends_) {
+        const uint64_t seconds = key_idle_timeout.get() ? key_user_timeout.get() : 0;
+        const uint64_t end = seconds ? tick64Get() + seconds * static_cast<uint64_t>(sysClkRateGet()) : 0;
+        while (!ends_ && !takeLine()) {
+            waiter_.toRead(control_);
+            waiter_.until(end);
+            waiter_.wait();
+            if (waiter_.canRead(control_)) receive();
+            for (Notification change; waiter_.next(&change);) {
+            }
+            ends_ |= !isFtpEnabled();
+            if (!ends_ && end && tick64Get() >= end) {
+                reply(421, "Connection timed out.");
+                ends_ = true;
+            }
+        }
+        if (!ends_) obey();
+    }
+}
+
+// ---------------------------------------------------------------------------------------------------------- the control connection
+
+void FtpSession::reply(int code, const std::string& text) {
+    replyMore(std::to_string(code) + ' ' + text);
+}
+
+void FtpSession::replyFirst(int code, const std::string& text) {
+    replyMore(std::to_string(code) + '-' + text);
+}
+
+void FtpSession::replyMore(const std::string& text) {
+    const std::string line = text.substr(0, longest_reply) + "\r\n";
+    if (!is_lost_ && send(control_, line.data(), static_cast<int>(line.size()), 0) < 0) ends_ = is_lost_ = true;
+}
+
+void FtpSession::receive() {
+    char buffer[256];
+    const int length = recv(control_, buffer, sizeof buffer, 0);
+    if (length < 0 && wouldBlock()) return;
+    if (length <= 0) {
+        if (length == 0) reply(221, "Dropping connection.");
+        ends_ = is_lost_ = true;
+        return;
+    }
+    received_.append(buffer, static_cast<size_t>(length));
+}
+
+bool FtpSession::takeLine() {
+    const size_t end = received_.find('\n');
+    if (end == std::string::npos && received_.size() < longest_line) return false;
+    line_ = received_.substr(0, end);
+    received_.erase(0, end == std::string::npos ? end : end + 1);
+    if (std::exchange(drops_line_, end == std::string::npos)) return false;
+    if (line_.size() >= longest_line) {
+        reply(504, "Comand length not supported.");
+        return false;
+    }
+    while (line_.size() >= 2 && static_cast<uint8_t>(line_[0]) == telnet_command)
+        line_.erase(0, 2);
+    std::erase(line_, '\r');
+    return true;
+}
+
+void FtpSession::obey() {
+    const size_t end = std::min(line_.find(' '), line_.size());
+    const std::string name = upperCase(line_.substr(0, end)),
+                      argument = line_.substr(std::min(end + 1, line_.size()));
+    const auto* command = std::find_if(std::begin(commands), std::end(commands),
+                                       [&](const Command& it) { return name == it.name; });
+    if (!is_logged_in_ && (command == std::end(commands) || !command->is_for_strangers))
+        return reply(530, not_logged_in);
+    if (command == std::end(commands)) return reply(500, "Command unrecognized or unimplemented.");
+    (this->*command->obey)(argument);
+}
+
+// -------------------------------------------------------------------------------------------------------------------- the commands
+
+void FtpSession::user(const std::string& name) {
+    user_ = name;
+    is_logged_in_ = false;
+    reply(331, "Enter password.");
+}
+
+void FtpSession::pass(const std::string& password) {
+    const std::string wanted = key_admin_password.get();
+    is_logged_in_ = !user_.empty() && (wanted.empty() || password == wanted);
+    if (!is_logged_in_) return reply(530, not_logged_in);
+    const std::string model = dmGetText(key_printer_model);
+    replyFirst(230, "Tarvanor FTP Print Server Version 3.0.");
+    replyFirst(230, "Directory:    Description:");
+    replyMore("--------------------------");
+    replyMore("PORT          " + (model.empty() ? "Unknown peripheral" : model) + "\r\n");
+    replyMore("To print a file use the command put <filename> [portx]");
+    replyMore("or 'cd' to a desired port and use put <filename>.\r\n");
+    reply(230, "User logged in.");
+}
+
+void FtpSession::quit(const std::string&) {
+    reply(221, "Goodbye.");
+    ends_ = true;
+}
+
+void FtpSession::abor(const std::string&) {
+    data_.close();
+    reply(226, "Abort successful.");
+}
+
+void FtpSession::notNeeded(const std::string&) {
+    reply(202, "Allocate and Account not required.");
+}
+
+void FtpSession::cdup(const std::string&) {
+    directory_ = Directory::root;
+    reply(250, "Changed directory to /");
+}
+
+void FtpSession::cwd(const std::string& path) {
+    if (path.size() > longest_path) return reply(550, "Directory path length not supported.");
+    const std::optional<Directory> found = find(path);
+    if (!found) return reply(550, no_such_file);
+    directory_ = *found;
+    reply(250, std::string("Changed directory to \"") + nameOf(int(directory_)) + "\".");
+}
+
+void FtpSession::pwd(const std::string&) {
+    reply(257, std::string("Current directory is \"") + nameOf(int(directory_)) + "\".");
+}
+
+void FtpSession::help(const std::string&) {
+    replyFirst(214, "The following commands are recognized:");
+    std::string names;
+    for (const Command& command : commands) {
+        names += std::string("   ") + command.name + (command.is_known_only ? "*" : " ");
+        if (names.size() > 60 || &command == std::end(commands) - 1) replyMore(std::exchange(names, ""));
+    }
+    reply(214, "End of command list.");
+}
+
+void FtpSession::list(const std::string&) {
+    listDirectory(true);
+}
+void FtpSession::nlst(const std::string&) {
+    listDirectory(false);
+}
+
+void FtpSession::mode(const std::string& mode) {
+    upperCase(mode) == "S" ? reply(200, "Stream mode okay.") : reply(504, not_accepted);
+}
+
+void FtpSession::stru(const std::string& structure) {
+    upperCase(structure) == "F" ? reply(200, "File structure set to NO RECORD.") : reply(504, not_accepted);
+}
+
+void FtpSession::noop(const std::string&) {
+    reply(200, "NOOP -- received.");
+}
+void FtpSession::syst(const std::string&) {
+    reply(215, "UNIX Type: L8.");
+}
+
+void FtpSession::type(const std::string& type) {
+    const std::string wanted = upperCase(type.substr(0, 1));
+    if (wanted != "A" && wanted != "I") return reply(504, not_accepted);
+    is_binary_ = wanted == "I";
+    reply(200, is_binary_ ? "Type set to I, Using binary mode to transfer files."
+                          : "Type set to A, Using ASCII mode to transfer files.");
+}
+
+// A part of a print job, or of a firmware file, is worth nothing.
+void FtpSession::rest(const std::string& offset) {
+    offset == "0" ? reply(350, "Restarting at 0.") : reply(504, not_accepted);
+}
+
+// ---------------------------------------------------------------------------------------------------------- the data connection's ends
+
+void FtpSession::pasv(const std::string&) {
+    sockaddr_storage here;
+    int length = sizeof here;
+    const int port = data_.listen();
+    if (port == 0 || getsockname(control_, reinterpret_cast<sockaddr*>(&here), &length) != 0)
+        return reply(425, "Data connection error.");
+    uint32_t address = ipv4Of(reinterpret_cast<const sockaddr*>(&here));
+    uint8_t numbers[4];
+    std::memcpy(numbers, &address, sizeof numbers);
+    char text[80];
+    std::snprintf(text, sizeof text, "Entering Passive Mode (%d,%d,%d,%d,%d,%d)", numbers[0], numbers[1],
+                  numbers[2], numbers[3], port >> 8, port & 255);
+    reply(227, text);
+}
+
+void FtpSession::epsv(const std::string&) {
+    const int port = data_.listen();
+    if (port == 0) return reply(425, "Data connection error.");
+    reply(229, "Entering Extended Passive Mode (|||" + std::to_string(port) + "|)");
+}
+
+void FtpSession::port(const std::string& words) {
+    unsigned n[6];
+    char more;
+    if (std::sscanf(words.c_str(), "%u,%u,%u,%u,%u,%u%c", &n[0], &n[1], &n[2], &n[3], &n[4], &n[5], &more) !=
+            6 ||
+        std::any_of(std::begin(n), std::end(n), [](unsigned number) { return number > 255; }))
+        return reply(504, not_accepted);
+    char host[20];
+    std::snprintf(host, sizeof host, "%u.%u.%u.%u", n[0], n[1], n[2], n[3]);
+    if (!data_.setClientPort(host, static_cast<int>(n[4] << 8 | n[5])))
+        return reply(504, "Only client IP allowed in PORT command.");
+    reply(200, "Port command successful.");
+}
+
+// "|1|10.0.0.2|40000|", or 2 and an IPv6 address. The first character separates, whatever it is.
+void FtpSession::eprt(const std::string& words) {
+    std::vector<std::string> fields;
+    for (size_t at = 1; !words.empty() && at < words.size();) {
+        const size_t end = std::min(words.find(words[0], at), words.size());
+        fields.push_back(words.substr(at, end - at));
+        at = end + 1;
+    }
+    const int port = fields.size() == 3 ? std::atoi(fields[2].c_str()) : 0;
+    if (port < 1 || port > 65535) return reply(504, not_accepted);
+    std::string host = fields[1];
+    uint8_t address[16];
+    char text[ipv6_text_size] = "";
+    if (fields[0] == "2" && inet_pton(family_ipv6, host.c_str(), address) == 1)
+        host = inet_ntop(family_ipv6, address, text, sizeof text) ? text : ""; // as we write it
+    if (!data_.setClientPort(host, port)) return reply(504, "Only client IP allowed in EPRT command.");
+    reply(200, "EPRT command successful.");
+}
+
+bool FtpSession::openData() {
+    if (data_.isOpen()) {
+        reply(125, "Using existing data connection.");
+        return true;
+    }
+    if (const int failure = data_.open()) {
+        reply(failure, "Data connection error.");
+        return false;
+    }
+    reply(150, std::string("Opening ") + (is_binary_ ? "BINARY" : "ASCII") + " mode data connection.");
+    return true;
+}
+
+// ---------------------------------------------------------------------------------------------------------------------- the directories
+
+std::optional<FtpSession::Directory> FtpSession::find(const std::string& path) const {
+    Directory at = path.starts_with('/') ? Directory::root : directory_;
+    for (size_t begin = 0; begin < path.size();) {
+        const size_t end = std::min(path.find('/', begin), path.size());
+        const std::string name = upperCase(path.substr(begin, end - begin));
+        begin = end + 1;
+        if (name.empty() || name == ".") continue;
+        if (name == "..")
+            at = Directory::root;
+        else if (at == Directory::root && name == "PORT")
+            at = Directory::port;
+        else if (at == Directory::root && name == "PORT1")
+            at = Directory::port1;
+        else if (at == Directory::root && name == "DOWNLOAD" && dmGetUint32D(key_ftp_download, 0))
+            at = Directory::download;
+        else
+            return {};
+    }
+    return at;
+}
+
+void FtpSession::listDirectory(bool is_long) {
+    constexpr char entry[] = "d-w--w--w-   2 Orvane   printer       512 Dec  2  2003 ";
+    if (!openData()) return;
+    std::string text;
+    for (const char* name : directory_ == Directory::root ? std::vector{"PORT"} : std::vector{"..", "."})
+        text += (is_long ? entry : "") + std::string(name) + "\r\n";
+    const bool is_sent = send(data_.descriptor(), text.data(), static_cast<int>(text.size()), 0) ==
+                         static_cast<int>(text.size());
+    data_.close();
+    is_sent ? reply(226, "Transfer complete.") : reply(426, "Data connection error.");
+}
+
+void FtpSession::stor(const std::string& path) {
+    const size_t end = path.rfind('/');
+    const std::string name = end == std::string::npos ? path : path.substr(end + 1);
+    const std::optional<Directory> there =
+        end == std::string::npos ? directory_ : find(path.substr(0, end + 1));
+    const bool may = there && (*there != Directory::download || dmGetUint32D(key_ftp_download, 0));
+    if (!may || name.empty()) return reply(550, no_such_file);
+    *there == Directory::download ? download(name) : print();
+}
+
+// ------------------------------------------------------------------------------------------------------------------------ interruptions
+
+FtpSession::Interruption FtpSession::interruption(uint64_t deadline) {
+    if (waiter_.canRead(control_)) receive();
+    if (is_lost_) return Interruption::lost;
+    const size_t end = received_.find('\n');
+    const std::string next = end == std::string::npos ? "" : upperCase(received_.substr(0, end));
+    if (next.find("ABOR") != std::string::npos ||
+        next.starts_with("REST")) { // others wait until the transfer is over
+        received_.erase(0, end + 1);
+        return Interruption::aborted;
+    }
+    return deadline && tick64Get() >= deadline ? Interruption::timed_out : Interruption::none;
+}
+
+void FtpSession::replyTo(Interruption why, const char* timed_out) {
+    data_.abort();
+    if (why == Interruption::timed_out) return reply(421, timed_out);
+    if (why != Interruption::aborted) return;
+    reply(426, "Connection closed, transfer aborted.");
+    reply(226, "Abort successful.");
+}
+
+} // namespace vireo

@@ -1,0 +1,180 @@
+// What FTP clients store: print jobs and firmware.
+
+#include "firmware/download.h"
+#include "platform/task.h"
+#include "printsvc/ftp_session.h"
+#include "printsvc/print_statistics.h"
+#include "settings/printer.h"
+#include "settings/printing.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vireo {
+
+namespace {
+
+constexpr int piece = 64240, ticks_of_patience = 100; // others print before a job that waits longer
+constexpr char lost[] = "Data connection error.", lost_reason[] = "unknown error",
+               idle_reason[] = "idle timeout", printer_reason[] = "peripheral error",
+               reset_reason[] = "local application reset";
+
+// In one word, the worst first.
+constexpr struct {
+    Key key;
+    const char* word;
+} printer_states[] = {{0x080B0012, "cover open"},   {0x080B000B, "paper jam"},     {0x080B000A, "need paper"},
+                      {0x080B000C, "toner out"},    {0x080B000D, "print overrun"}, {0x080B000E, "memory out"},
+                      {0x080B0014, "output error"}, {0x080B0007, "offline"}};
+
+const char* ftp_get_printer_state() {
+    if (key_link_state.get() != link_ready) return "printer disconnected";
+    const auto* state = std::find_if(std::begin(printer_states), std::end(printer_states),
+                                     [](const auto& it) { return dmGetUint32D(it.key, 0) != 0; });
+    return state == std::end(printer_states) ? "ready" : state->word;
+}
+
+uint64_t idleDeadline(uint64_t since) {
+    const uint64_t seconds = key_idle_timeout.get();
+    return seconds ? since + seconds * static_cast<uint64_t>(sysClkRateGet()) : 0;
+}
+
+} // namespace
+
+// ---------------------------------------------------------------------------------------------------------------------------- print jobs
+
+void FtpSession::print() {
+    PrintJob job;
+    if (!dmGetUint32D(key_ftp_printing, 0)) return reply(421, "Print Service not available.");
+    if (key_link_state.get() != link_ready || !job.open(tcpip_channel))
+        return reply(450, std::string("Printer unavailable.  PrinterError: ") + ftp_get_printer_state());
+    if (!openData()) return;
+    client_.begins();
+    std::vector<std::string> states{"Processing job."}; // told at the end: a reply has one code
+    const char* failure = receiveJob(job, states);
+    if (failure) {
+        client_.ends(failure);
+        return; // the job ends as broken off
+    }
+    client_.ends();
+    data_.close();
+    job.close();
+    for (const std::string& state : states)
+        replyFirst(226, state);
+    reply(226, "Transfer complete.");
+}
+
+// Null when the printer has it whole; else the reason, and the client has heard it.
+const char* FtpSession::receiveJob(PrintJob& job, std::vector<std::string>& states) {
+    TextSense start(job);
+    start.begin(is_binary_ ? TextSense::Kind::raw : TextSense::Kind::sensed);
+    uint64_t last_data = tick64Get(), last_taken = last_data;
+    for (bool has_ended = false; !job.isSent();) {
+        const bool waits = printerWaitsForSomebody() || job.waitsForPrinter();
+        if (!job.waitsForPrinter()) last_taken = tick64Get();
+        if (waits) last_data = tick64Get(); // it is not the client who is slow
+        const uint64_t end = waits ? 0 : idleDeadline(last_data);
+        if (!has_ended && job.takesData()) waiter_.toRead(data_.descriptor());
+        waiter_.toRead(control_);
+        waiter_.until(end);
+        job.addTo(waiter_);
+        waiter_.wait();
+        for (Notification change; waiter_.next(&change);) {
+        }
+        std::string state = ftp_get_printer_state();
+        if (state == "ready") state = tick64Get() > last_taken + ticks_of_patience ? "busy" : "Ready";
+        if (states.back() != state) states.push_back(state);
+        if (!isFtpEnabled() || key_link_state.get() != link_ready || !job.serve(waiter_)) {
+            data_.abort();
+            reply(426, lost);
+            return isFtpEnabled() ? printer_reason : reset_reason;
+        }
+        job.forgetAnswer(); // the protocol has no way to pass it on
+        if (const Interruption why = interruption(end); why != Interruption::none) {
+            replyTo(why, "Data connection time out");
+            return why == Interruption::timed_out ? idle_reason : lost_reason;
+        }
+        if (has_ended || !waiter_.canRead(data_.descriptor())) continue;
+        last_data = tick64Get();
+        int length = piece;
+        if (const ZbufId data = zbufSockRecv(data_.descriptor(), 0, &length)) {
+            client_.sent(length);
+            start.add(data, length);
+        } else if (length == 0) {
+            start.end();
+            job.end();
+            has_ended = true;
+        } else if (!wouldBlock()) {
+            data_.abort();
+            reply(426, lost);
+            return lost_reason;
+        }
+    }
+    return nullptr;
+}
+
+// ------------------------------------------------------------------------------------------------------------------------------ firmware
+
+void FtpSession::download(const std::string& name) {
+    const std::string others = key_download_initiator.get();
+    key_download_initiator.set("FTP from " + client_.host());
+    const int device = open(download_device, open_write_only | open_no_wait);
+    if (device < 0) {
+        const int error = errno;
+        key_download_initiator.set(others);
+        if (error == error_dld_busy)
+            return reply(450, "Requested action not taken, download from " + others + " in progress.");
+        char text[80];
+        std::snprintf(text, sizeof text, "Requested action not taken, local error %x\n",
+                      static_cast<unsigned>(error));
+        return reply(450, text);
+    }
+    replyFirst(150, "CAUTION: Do not disconnect power during the Orvane");
+    replyMore("     upgrade. Disconnecting power during the upgrade will");
+    replyMore("     damage the print server. Upgrading the firmware on");
+    replyMore("     your Orvane print server will take up to 8 minutes.");
+    ioctl(device, dld_wait_for_panel);
+    ioctl(device, dld_no_restart, intptr_t{1}); // the client hears first how it went
+    ioctl(device, dld_file_name, name.substr(0, 64).c_str());
+    if (openData()) receiveFirmware(device);
+    data_.close();
+    taskDelay(sysClkRateGet()); // so that the answer is on its way
+    close(device);
+    key_download_initiator.set("");
+}
+
+void FtpSession::receiveFirmware(int device) {
+    std::vector<char> buffer(piece);
+    uint64_t last_data = tick64Get();
+    for (;;) {
+        const uint64_t end = idleDeadline(last_data);
+        waiter_.toRead(data_.descriptor());
+        waiter_.toRead(control_);
+        waiter_.until(end);
+        waiter_.wait();
+        for (Notification change; waiter_.next(&change);) {
+        } // the services stop meanwhile, and this one goes on
+        if (const Interruption why = interruption(end); why != Interruption::none) {
+            ioctl(device, dld_abort);
+            return replyTo(why, "Data connection timed out before download was done.");
+        }
+        if (!waiter_.canRead(data_.descriptor())) continue;
+        const int length = recv(data_.descriptor(), buffer.data(), piece, 0);
+        if (length < 0 && wouldBlock()) continue;
+        if (length < 0) {
+            ioctl(device, dld_abort);
+            return reply(426, "Download failed, error reading from network.");
+        }
+        const bool is_good = write(device, buffer.data(), length) == length;
+        last_data = tick64Get();
+        if (is_good && length > 0) continue;
+        if (is_good) return reply(226, "Transfer complete.");
+        data_.abort();
+        const uint32_t status = key_download_status.get();
+        return reply(426, status == download_not_verified ? "Download aborted with codesign error."
+                          : status == download_corrupted  ? "Download failed, corrupt file."
+                                                          : "Download aborted.");
+    }
+}
+
+} // namespace vireo
