@@ -225,7 +225,7 @@ void FtpSession::help(const std::string&) {
     replyFirst(214, "The following commands are recognized:");
     std::string names;
     for (const Command& command : commands) {
-        names += std::string("   ") + command.name + (command.is_known_only ? "*" : " ");
+        names += ("   " + std::string(command.name) + (command.is_known_only ? "*" : "") + "   ").substr(0, 8);
         if (names.size() > 60 || &command == std::end(commands) - 1) replyMore(std::exchange(names, ""));
     }
     reply(214, "End of command list.");
