@@ -18,8 +18,8 @@
 #include "printsvc/lpd.h"
 #include "printsvc/raw_port.h"
 #include "proxy/data_manager.h"
-#include "security/certificate_settings.h"
 #include "security/secure_storage.h"
+#include "security/security_task.h"
 #include "snmp/full_agent.h"
 #include "startup/image_facts.h"
 #include "startup/port_access.h"
@@ -32,7 +32,7 @@ namespace vireo {
 static constexpr StartStep ztInitializeAppTable[] = {
     {"SNMP agent", snmpInit},
     {"secure storage", createSecStorage},
-    {"certificates and TLS", createCertificateSettings},
+    {"certificates and TLS", vireoSecUtilsInit},
     {"firewall", startPolicy}, // before anybody can be reached
     {"firewall's catalogue of services", registerBuiltInServices},
     {"host access list", vireoAclInit},
@@ -55,6 +55,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"firmware download", DownloadManagerInit},
     {"the printer's way into the network", xip2TaskStart},
     {"the printer's table of protocols", started<CTM>},
+    {"the device's identity", vireoSecUtilsActv},
     {"IPv4 configuration", vireo_tcpMgrActv},
     {"system manager", sysMgrActv},
     {"ownership of settings", dataObjAttrLibActv},

@@ -36,6 +36,9 @@ std::string toDer(int (*encode)(const T*, unsigned char**), const T* object) {
     return der;
 }
 
+// "2026-12-23 00:00 UTC"; "" when it makes no sense.
+std::string certificateDateText(const ASN1_TIME* time);
+
 // The oldest error of the calling task, which is the cause; none are left afterwards.
 TlsError takeLibraryError();
 

@@ -61,6 +61,27 @@ static std::optional<int64_t> secondsOf(const ASN1_TIME* time) {
     return int64_t{days} * 86400 + seconds;
 }
 
+std::string certificateDateText(const ASN1_TIME* time) {
+    tm date;
+    if (!time || ASN1_TIME_to_tm(time, &date) != 1) return "";
+    char text[32];
+    const size_t length = strftime(text, sizeof text, "%Y-%m-%d %H:%M UTC", &date);
+    return {text, length};
+}
+
+bool isTrustworthyCa(std::string_view der, bool intermediate) {
+    const X509Object certificate = readCertificate(der);
+    if (!certificate) return false;
+    const bool is_self_signed =
+        X509_NAME_cmp(X509_get_subject_name(certificate.get()), X509_get_issuer_name(certificate.get())) == 0;
+    const LibraryObject<BASIC_CONSTRAINTS, BASIC_CONSTRAINTS_free> constraints(static_cast<BASIC_CONSTRAINTS*>(
+        X509_get_ext_d2i(certificate.get(), NID_basic_constraints, nullptr, nullptr)));
+    ERR_clear_error();
+    if (constraints) return constraints->ca && is_self_signed != intermediate;
+    return X509_get_version(certificate.get()) > 0 ||
+           (is_self_signed && !intermediate); // version 1 has no constraints
+}
+
 int checkCertificateDates(std::string_view der, int64_t now) {
     const X509Object certificate = readCertificate(der);
     if (!certificate) return dates_no_start;

@@ -4,12 +4,17 @@
 #include "platform/errors.h"
 #include "security/certificates.h"
 #include "security/secure_storage.h"
+#include "settings/certificates.h"
 
 #include <cstring>
 
 namespace vireo {
 
 namespace {
+
+bool isTrustedCa(std::string_view der) {
+    return isTrustworthyCa(der, dmGetUint32D(key_ca_is_intermediate, 0));
+}
 
 struct ItemKey {
     Key key;
@@ -23,7 +28,7 @@ constexpr ItemKey item_keys[] = {
     {key_new_certificate, SecureItem::new_certificate, isCertificate, 0, 0},
     {key_device_private_key, SecureItem::device_private_key, isPrivateKey, 0xA9430005, 2048},
     {key_device_certificate, SecureItem::device_certificate, isCertificate, 0xA9430023, 3584},
-    {key_trusted_ca, SecureItem::trusted_ca, isCertificate, 0xA8430025, 3584},
+    {key_trusted_ca, SecureItem::trusted_ca, isTrustedCa, 0xA8430025, 3584},
 };
 
 const ItemKey* rowOf(Key key) {
@@ -48,6 +53,10 @@ bool belongsToDevice(SecureItem item, std::string_view value) {
 
 // 0, or why the value cannot be stored. An empty one always can.
 int obstacle(const ItemKey& row, std::string_view value) {
+    // A running request may need the CA as it is; only the one that deletes it may change it.
+    if (row.item == SecureItem::trusted_ca && dmGetUint32D(key_request_result, 0) == request_in_progress &&
+        key_security_request.get().type != SecurityRequest::delete_ca)
+        return error_dm_value;
     if (value.empty()) return 0;
     if (!row.accepts(value) || !belongsToDevice(row.item, value)) return error_dm_value;
     return static_cast<int>(value.size()) > getSecStoreLenLeft(row.item) ? error_dm_length : 0;

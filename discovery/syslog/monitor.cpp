@@ -36,7 +36,7 @@ bool isSet(Key key) {
     return dmGetText(key) == "SET";
 }
 bool hasCertificate(Key key) {
-    return dmGetUniCode(key, nullptr, 0) > 0;
+    return dmGetUniCode(key, nullptr, 0) > 1; // none reads as a zero byte
 }
 
 } // namespace
