@@ -294,6 +294,12 @@ bool Xip2DataManager::isClosed(uint16_t port) const {
     return port && dmGetLength(key_port_closed + port, &length) == 0;
 }
 
+bool Xip2DataManager::hasListener(uint16_t port) const {
+    return std::any_of(endpoints_.begin(), endpoints_.end(), [port](const auto& each) {
+        return each.second->state() & (state_listening | state_called) && each.second->port() == port;
+    });
+}
+
 bool Xip2DataManager::publishPort(uint16_t port, uint16_t at_loopback, bool is_ipv6) {
     constexpr uint32_t ipv6_marker = 1u << 28;
     return dmKeepUint32(key_port_replaced + port, at_loopback | (is_ipv6 ? ipv6_marker : 0)) == 0;

@@ -46,6 +46,7 @@ public:
     void setOwnHost(XipAddress* address) const;
     bool isReserved(uint16_t port, uint32_t protocol) const;
     bool isClosed(uint16_t port) const;
+    bool hasListener(uint16_t port) const;                               // of the printer's
     bool publishPort(uint16_t port, uint16_t at_loopback, bool is_ipv6); // false: it is published already
     void forgetPort(uint16_t port);
 

@@ -33,6 +33,7 @@ int Xip2DgramEndpoint::bind(XipMessage& message) {
     if (message.word(queue_length_at) != 0) return xip_wrong_state;
     if (listen_port_ == name_service) address.setPort(printers_name_service);
     cookie_ = message.word(0x0C);
+    setsockopt(socket_, socket_option::level, socket_option::send_buffer, int(largest_sent));
     if (vireo::bind(socket_, address.get(), address.length) < 0) return errno;
     bound_.length = sizeof bound_.storage;
     getsockname(socket_, bound_.get(), &bound_.length);

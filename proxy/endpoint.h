@@ -51,7 +51,7 @@ public:
     uint32_t handle() const { return handle_; }
     uint32_t state() const { return state_; }
     const XipTransport& transport() const { return *transport_; }
-    int socketDescriptor() const { return socket_; }
+    uint16_t port() const { return bound_.port(); }
 
     // Requests. The message has its reply's type already; what it says of the request still stands there.
     int open(XipMessage& message, int control_channel);

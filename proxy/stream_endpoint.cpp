@@ -2,6 +2,7 @@
 
 #include "buffers/zbuf.h"
 #include "net/sockets/socket.h"
+#include "net/stack/stack.h"
 #include "platform/errors.h"
 #include "platform/task.h"
 #include "printerlink/hlio_control.h"
@@ -61,8 +62,11 @@ int Xip2StreamEndpoint::bind(XipMessage& message) {
     return 0;
 }
 
-// A port counts as taken when somebody else listens there, not for the minute after a connection.
+// A port counts as taken when somebody else listens there, not for the minute after a connection. The stack alone would let the
+// printer have a port for one family while a service of the card's has it for both.
 int Xip2StreamEndpoint::bindSocket(const XipAddress& address) {
+    if (queue_length_ && stackListens(address.port(), false) && !manager_.hasListener(address.port()))
+        return error_address_in_use;
     setsockopt(socket_, socket_option::level, socket_option::reuse_address, 1);
     if (vireo::bind(socket_, address.get(), address.length) == 0 &&
         (queue_length_ == 0 || listen(socket_, int(std::min(queue_length_, 255u))) == 0))
