@@ -304,7 +304,9 @@ void Xip2StreamEndpoint::shareBuffers(bool was_ready) {
     const int received = std::max(inbound_.granted() / 3, 1);
     setSocketBuffer(socket_option::receive_buffer, received * BufferManager::segment, &receive_buffer_);
     const int sent = outbound_.granted() - std::max(outbound_.granted() / 4, 1);
-    if (sent > 0) setSocketBuffer(socket_option::send_buffer, sent * BufferManager::segment, &send_buffer_);
+    if (sent <= 0 || sent * BufferManager::segment == send_buffer_) return;
+    setSocketBuffer(socket_option::send_buffer, sent * BufferManager::segment, &send_buffer_);
+    setsockopt(socket_, socket_option::level, socket_option::send_low_water, send_buffer_ / 2);
 }
 
 // The printer gets at once what nothing follows: it would wait for more otherwise.
