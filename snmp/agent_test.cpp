@@ -1,0 +1,216 @@
+#include "snmp/agent.h"
+
+#include "datastore/test_store.h"
+#include "kits/snmp/version3.h"
+#include "net/ipconfig/host_access.h"
+#include "net/sockets/socket.h"
+#include "settings/snmp_traps.h"
+#include "settings/snmp_users.h"
+#include "snmp/access.h"
+#include "snmp/printer_names.h"
+#include "snmp/test_agent.h"
+#include "snmp/trap_destinations.h"
+#include "snmp/users.h"
+#include "tests/support/network/frames.h"
+
+#include <gtest/gtest.h>
+
+namespace vireo {
+namespace {
+
+using namespace snmp;
+
+struct SnmpAgentTest : testing::Test {
+    SnmpAgentTest() {
+        TransactionManagerInit();
+        EXPECT_EQ(prepareAgent(), 0);
+    }
+
+    TestFlash flash;
+    TestStart start{flash};
+};
+
+// ------------------------------------------------------------------------------------------------------------ who may what
+
+bool admits(uint8_t type, const std::string& community, uint32_t from = peer_address,
+            uint32_t transport = udp_ipv4) {
+    snmp::Packet packet;
+    packet.type = type;
+    packet.transport = transport;
+    packet.community = {reinterpret_cast<const uint8_t*>(community.data()), community.size()};
+    const sockaddr_in source = ipv4Address(from, 50000);
+    std::memcpy(packet.source, &source, sizeof source);
+    return admitsCommunity(packet);
+}
+
+TEST_F(SnmpAgentTest, CommunitiesOpenWhatTheyAreFor) {
+    struct Case {
+        const char *reader, *writer;
+        bool default_enabled;
+        const char *may_read, *may_write; // the names below, by their first letters
+    };
+    // d the default name, i the internal one, e none, r and w the configured ones, x another
+    const std::pair<char, const char*> names[] = {{'d', "kandor"}, {'i', "plovidax"}, {'e', ""},
+                                                  {'r', "reader"}, {'w', "writer"},   {'x', "other"}};
+    const Case cases[] = {
+        {"", "", true, "die", "di"},
+        {"", "", false, "", ""},
+        {"reader", "", true, "dier", "di"},
+        {"reader", "", false, "r", ""},
+        {"", "writer", true, "diew", "w"},
+        {"reader", "writer", true, "dirw", "w"},
+        {"reader", "writer", false, "rw", "w"},
+    };
+    for (const Case& each : cases) {
+        key_get_community.set(each.reader);
+        key_set_community.set(each.writer);
+        key_default_community_enabled.set(each.default_enabled);
+        std::string reads, writes;
+        for (const auto& [letter, name] : names) {
+            if (admits(pdu_get, name)) reads += letter;
+            if (admits(pdu_set, name)) writes += letter;
+        }
+        const std::string what =
+            std::string(each.reader) + "/" + each.writer + (each.default_enabled ? "" : ", no default");
+        EXPECT_EQ(reads, each.may_read) << what;
+        EXPECT_EQ(writes, each.may_write) << what;
+        EXPECT_TRUE(admits(pdu_set, "anything", loopback_ipv4));
+    }
+    EXPECT_FALSE(admits(pdu_trap, "writer"));
+    EXPECT_TRUE(admits(pdu_response, "anything")) << "the answer to an inform";
+}
+
+TEST_F(SnmpAgentTest, VersionsAndHostsAreRefusedAsTheSettingsSay) {
+    struct Case {
+        SnmpAccess access;
+        bool reads, writes, version_3;
+    };
+    for (const Case& each : {Case{snmp_all_versions, true, true, true},
+                             {snmp_old_versions_read, true, false, true},
+                             {snmp_version_3_only, false, false, true},
+                             {snmp_old_versions_only, true, true, false},
+                             {snmp_old_versions_only_read, true, false, false}}) {
+        key_snmp_access.set(each.access);
+        EXPECT_EQ(admits(pdu_get, "kandor"), each.reads) << each.access;
+        EXPECT_EQ(admits(pdu_set, "kandor"), each.writes) << each.access;
+        EXPECT_EQ(acceptsVersion3(), each.version_3) << each.access;
+    }
+    key_snmp_access.set(snmp_old_versions_only);
+    const AccessEntry only{ipv4(10, 9, 9, 9), 0xFFFFFFFF};
+    dmSetStruct(key_access_list, &only, sizeof only);
+    dmSetUint32(key_access_count, 1);
+    EXPECT_TRUE(admits(pdu_get, "kandor"));
+    EXPECT_FALSE(admits(pdu_set, "kandor"));
+    EXPECT_TRUE(admits(pdu_set, "kandor", ipv4(10, 9, 9, 9)));
+    EXPECT_TRUE(admits(pdu_set, "kandor", peer_address, ipx)) << "the list is of IP hosts";
+}
+
+TEST_F(SnmpAgentTest, SecretsAreNeverRead) {
+    key_set_community.set("ABC");
+    EXPECT_EQ(key_set_community.get(), "SET");
+    key_set_community.set("SET");
+    EXPECT_EQ(setCommunity(), "SET") << "stored, although it read the same before";
+    EXPECT_EQ(snmpV3SetAccount("ann", "auth-phrase", "priv-phrase"), 0);
+    for (const Key key : {key_snmp_auth_phrase, key_snmp_priv_phrase, key_snmp_auth_key, key_snmp_priv_key}) {
+        char value[256] = "";
+        EXPECT_GT(dmGetUniCode(key, value, sizeof value), 0);
+        EXPECT_STREQ(value, "SET");
+    }
+}
+
+// --------------------------------------------------------------------------------------------------------------- accounts
+
+TEST_F(SnmpAgentTest, AnAccountNeedsAllThreeSecrets) {
+    key_snmp_keys_from_phrases.set(true);
+    key_snmp_user.set("ann");
+    dmSetUniCode(key_snmp_auth_phrase, "auth-phrase", 11);
+    EXPECT_EQ(minimumSecurity(), MinimumSecurity::no_users);
+    EXPECT_EQ(key_snmp_access.get(), snmp_old_versions_only);
+    dmSetUniCode(key_snmp_priv_phrase, "priv-phrase", 11);
+    EXPECT_EQ(minimumSecurity(), MinimumSecurity::privacy);
+    EXPECT_EQ(key_snmp_access.get(), snmp_all_versions);
+    EXPECT_EQ(dmGetText(key_snmp_versions), "1;2;3-a/p");
+
+    key_snmp_restore_defaults.set(true); // and a new one follows at once, as from a web form
+    EXPECT_FALSE(key_snmp_restore_defaults.get());
+    EXPECT_EQ(minimumSecurity(), MinimumSecurity::no_users);
+    EXPECT_EQ(key_snmp_access.get(), snmp_all_versions);
+    EXPECT_EQ(snmpV3SetAccount("ann", "auth-phrase", "priv-phrase"), 0) << "the same name again";
+}
+
+TEST_F(SnmpAgentTest, WithItsLastUserVersion3Ends) {
+    ASSERT_EQ(snmpV3SetAccount("ann", "auth-phrase", "priv-phrase"), 0);
+    key_snmp_access.set(snmp_old_versions_read);
+    const auto name = reinterpret_cast<const uint8_t*>("ann");
+    ASSERT_TRUE(static_cast<Version3*>(agentEngine().version3)->removeUser({name, 3}));
+    EXPECT_EQ(key_snmp_access.get(), snmp_old_versions_only_read) << "what was read-only stays so";
+    EXPECT_EQ(key_snmp_account_state.get(), 0u);
+}
+
+// ------------------------------------------------------------------------------------------------------------------ traps
+
+snmp::Packet managerAt(uint32_t address) {
+    snmp::Packet packet;
+    packet.transport = udp_ipv4;
+    const sockaddr_in source = ipv4Address(address, 50000);
+    std::memcpy(packet.source, &source, sizeof source);
+    return packet;
+}
+
+TEST_F(SnmpAgentTest, ThreeManagersMayFollowTenObjectsOfThePrinter) {
+    for (uint8_t host = 1; host <= 3; ++host)
+        EXPECT_TRUE(followPrinter(managerAt(ipv4(10, 1, 2, host)), {2, 18, 1, 1}, true));
+    EXPECT_FALSE(followPrinter(managerAt(ipv4(10, 1, 2, 4)), {2, 18, 1, 1}, true));
+    for (uint32_t object = 2; object <= 10; ++object)
+        EXPECT_TRUE(followPrinter(managerAt(ipv4(10, 1, 2, 1)), {1, object}, true));
+    EXPECT_FALSE(followPrinter(managerAt(ipv4(10, 1, 2, 1)), {1, 11}, true));
+    EXPECT_EQ(key_trap_destinations.get(), 3u);
+    EXPECT_EQ(followedPrinterObjects().size(), 10u);
+
+    EXPECT_TRUE(followPrinter(managerAt(ipv4(10, 1, 2, 2)), {2, 18, 1, 1}, false));
+    EXPECT_EQ(key_trap_destinations.get(), 2u) << "who follows nothing gives his row back";
+}
+
+TEST_F(SnmpAgentTest, AStationHearsOfAnEventOnce) {
+    InetTrapTable rows;
+    for (int i = 0; i < 3; ++i) {
+        rows[i].status = 1;
+        std::strcpy(rows[i].address, i == 2 ? "10.1.2.8" : "10.1.2.9");
+    }
+    rows[3].status = 1;
+    std::strcpy(rows[3].address, "no address");
+    dmSetStruct(key_inet_trap_table, rows, sizeof rows);
+    followPrinter(managerAt(peer_address), {2, 18, 1, 1}, true);
+    EXPECT_EQ(trapReceivers(all_trap_tables).size(), 2u);
+    dmGetStruct(key_inet_trap_table, static_cast<void*>(rows), sizeof rows);
+    EXPECT_EQ(rows[3].error, inet_bad_address);
+}
+
+// ------------------------------------------------------------------------------------------------------ names of the printer
+
+TEST(PrinterNames, LeadThereAndBack) {
+    struct Case {
+        const PrinterPart& part;
+        std::vector<uint32_t> name;
+        PrinterObject object;
+    };
+    const Case cases[] = {
+        {printer_own_part, {1, 1, 3, 3, 0}, {1, 1, 3, 3}},
+        {printer_mib_part, {5, 1, 1, 17, 1}, {2, 5, 1, 1, 17, 1}},
+        {host_resources_part, {2, 2, 0}, {3, 2, 2}},
+        {host_resources_part, {3, 2, 1, 3, 1}, {3, 3, 2, 1, 3, 1}},
+        {scanner_part, {1, 2}, {4, 1, 2}},
+    };
+    for (const Case& each : cases) {
+        EXPECT_EQ(printerObject(each.part, each.name), each.object);
+        EXPECT_EQ(snmpName(each.part, each.object), each.name);
+        EXPECT_EQ(printerObjectOf(wholeSnmpName(each.object).value()), each.object);
+    }
+    EXPECT_EQ(printerObject(printer_mib_part, {}), PrinterObject{2});
+    EXPECT_EQ(printerObject(printer_mib_part, std::vector<uint32_t>(9, 1)), std::nullopt);
+    EXPECT_EQ(printerObject(printer_own_part, std::vector<uint32_t>{2, 1}), std::nullopt);
+    EXPECT_EQ(snmpName(printer_mib_part, {3, 1}), std::nullopt) << "behind its end";
+}
+
+} // namespace
+} // namespace vireo
