@@ -1,7 +1,7 @@
 #pragma once
 
-// The SNMP agent: one task reads what managers send, four others answer, so that a question that has to go to the printer
-// does not keep the rest waiting. What it shows stands in tables of objects (snmp/mib_object.h); what a product adds to the
+// The SNMP agent. Several tasks answer what managers ask, so that a question that has to go to the printer does not keep the
+// rest waiting. What it shows stands in tables of objects (snmp/mib_object.h); what a product adds to the
 // common part, as traps and version 3, comes through its `AgentParts`.
 
 #include "snmp/mib_object.h"
@@ -23,6 +23,7 @@ int initialiseAgent(AgentParts parts); // settings and tree; start-up only
 int startAgent();                      // the tasks
 
 snmp::Engine& agentEngine();
+void agentWillWait(); // said before a request waits for somebody else, so that the next one is read meanwhile
 
 // Sends a datagram over the transport with this code. False when it is closed or refuses.
 bool sendDatagram(uint32_t transport, const uint8_t* data, int length, const uint8_t* destination);

@@ -8,6 +8,7 @@
 #include "platform/io.h"
 #include "printerlink/pml_access.h"
 #include "settings/names.h"
+#include "snmp/agent.h"
 #include "snmp/mib_object.h"
 #include "snmp/other_services.h"
 #include "snmp/printer_names.h"
@@ -284,6 +285,7 @@ const Mib printer_public_mibs{"1.3.6.1.2.1", public_objects},
 
 PrinterTurn::PrinterTurn() : mine_(at_the_printer < most_at_the_printer) {
     at_the_printer += mine_;
+    if (mine_) agentWillWait();
 }
 PrinterTurn::~PrinterTurn() {
     at_the_printer -= mine_;
