@@ -20,6 +20,7 @@
 #include "proxy/data_manager.h"
 #include "security/secure_storage.h"
 #include "security/security_task.h"
+#include "security/ssl_proxy.h"
 #include "snmp/full_agent.h"
 #include "startup/image_facts.h"
 #include "startup/port_access.h"
@@ -55,6 +56,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"firmware download", DownloadManagerInit},
     {"the printer's way into the network", xip2TaskStart},
     {"the printer's table of protocols", started<CTM>},
+    {"TLS for local tasks", initSslProxy},
     {"the device's identity", vireoSecUtilsActv},
     {"IPv4 configuration", vireo_tcpMgrActv},
     {"system manager", sysMgrActv},
