@@ -53,7 +53,8 @@ public:
     }
     bool ended() { // by the service
         char next;
-        return recv(socket_, &next, 1, message_peek | message_no_wait) <= 0 && errno != error_would_block;
+        const int length = recv(socket_, &next, 1, message_peek | message_no_wait);
+        return length == 0 || (length < 0 && errno != error_would_block);
     }
 
     void reset() { // goes without a word
