@@ -215,6 +215,8 @@ int DownloadManager::ioctl(VxwDeviceContext* context, int command, intptr_t argu
     case dld_abort:
         if (receiver_ && !receiver_->isComplete()) receiver_->giveUp();
         return 0;
+    case dld_is_whole:
+        return receiver_ && receiver_->isWhole();
     case dld_again:
         if (receiver_) receiver_->beginAgain();
         return 0;

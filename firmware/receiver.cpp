@@ -140,17 +140,22 @@ void FirmwareReceiver::reportProgress(const char* what, size_t done, size_t now,
     DownloadManagerPerror(download_in_progress, text);
 }
 
+bool FirmwareReceiver::isWhole() const {
+    const bool is_between = state_ == State::between_images && again_ == 0 && rest_.empty();
+    return isComplete() || (is_between && has_code_ && !is_recovery_ && !lacks_signature_);
+}
+
 bool FirmwareReceiver::end() {
-    if (isComplete()) return true;
-    if (hasFailed()) return false;
-    const bool is_whole = state_ == State::between_images && again_ == 0 && rest_.empty();
-    if (is_whole && lacks_signature_) return fail(download_not_verified);
-    if (is_whole && has_code_ && !isRecovery()) {
+    if (isComplete() || hasFailed()) return isComplete();
+    if (isWhole()) {
         state_ = State::complete;
         return true;
     }
-    const bool needs_recovery = isRecovery() && runs_short_stack_ && has_seen_images_;
-    return fail(needs_recovery ? download_needs_recovery_file : download_corrupted);
+    const bool ends_unsigned = state_ == State::between_images && lacks_signature_ && rest_.empty();
+    const bool needs_recovery = is_recovery_ && runs_short_stack_ && has_seen_images_;
+    return fail(ends_unsigned    ? download_not_verified
+                : needs_recovery ? download_needs_recovery_file
+                                 : download_corrupted);
 }
 
 // -------------------------------------------------------------------------------------------------------------------- the headers

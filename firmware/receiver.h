@@ -21,6 +21,7 @@ public:
 
     bool add(const void* data,
              size_t length); // in any pieces. False: the file is refused, and the reason published
+    bool isWhole() const;    // it may end here
     bool end();              // of the file. False: something is missing, and that is published
     void beginAgain();       // the same file comes once more, from its first byte
 

@@ -5,6 +5,7 @@
 #include "diagnostics/diagnostics.h"
 #include "discovery/syslog/syslog.h"
 #include "firmware/download.h"
+#include "firmware/fetch.h"
 #include "net/ipconfig/dhcp_method.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
@@ -54,6 +55,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"PJL probe", started<AppPjlStart>},
     {"syslog", syslogActv},
     {"firmware download", DownloadManagerInit},
+    {"fetching firmware", tftpDownloadInit},
     {"the printer's way into the network", xip2TaskStart},
     {"the printer's table of protocols", started<CTM>},
     {"TLS for local tasks", initSslProxy},

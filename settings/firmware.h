@@ -19,4 +19,11 @@ inline constexpr Setting<bool> key_download_pending{
 inline constexpr Setting<uint32_t> key_code_image_place{0x080E0000}, key_code_image_size{0x080E0001},
     key_short_stack_place{0x080E0002}, key_short_stack_size{0x080E0003};
 
+// Whoever sets all four makes the card fetch a firmware file (firmware/fetch.h).
+inline constexpr Setting<uint32_t> key_fetch_command{0x080E000B}; // 4: do it
+inline constexpr Key key_fetch_domain =
+    0x100E0009; // how: nine words, the object identifier of a transport domain
+inline constexpr Key key_fetch_address = 0x280E0008; // from whom: the address and its port as they travel
+inline constexpr Setting<std::string> key_fetch_file{0x180E000A};
+
 } // namespace vireo
