@@ -22,6 +22,7 @@ namespace {
 
 uint32_t (*clock_ms)() = nullptr;
 Judge judge = nullptr;
+NeighbourRule neighbour_rule = nullptr;
 uint32_t started = 0; // when the timers that run once a second began
 
 // A peer that confirms a window probe but keeps its window shut leaves lwIP with a persist timer and nothing to
@@ -57,6 +58,10 @@ void start(uint32_t (*milliseconds)()) {
 
 void setJudge(Judge new_judge) {
     judge = new_judge;
+}
+
+void setNeighbourRule(NeighbourRule rule) {
+    neighbour_rule = rule;
 }
 
 uint32_t run(bool may_rest) {
@@ -130,6 +135,11 @@ int netstackMakeRoom(const tcp_pcb_listen* listener) {
 // An interface that is its own gateway has no router: everybody is on its link. Null stands for the gateway.
 const ip4_addr* netstackNextHop(const netif* interface, const ip4_addr* destination) {
     return ip4_addr_cmp(netif_ip4_gw(interface), netif_ip4_addr(interface)) ? destination : nullptr;
+}
+
+const ip6_addr* netstackNextHop6(const netif* interface, const ip6_addr* destination) {
+    const auto rule = netstack::neighbour_rule;
+    return rule && rule(interface, destination) ? destination : nullptr;
 }
 
 // Initial sequence numbers as RFC 6528 asks: a secret function of the connection, plus a clock.

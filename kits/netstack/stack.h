@@ -7,6 +7,7 @@
 
 struct pbuf;
 struct netif;
+struct ip6_addr;
 
 namespace netstack {
 
@@ -21,6 +22,10 @@ enum class Verdict {
 };
 using Judge = Verdict (*)(pbuf* packet, netif* interface); // the packet starts with its IP header
 void setJudge(Judge judge);
+
+// Which IPv6 addresses are on the link of an interface, beyond those that lwIP takes for neighbours itself.
+using NeighbourRule = bool (*)(const netif* interface, const ip6_addr* address);
+void setNeighbourRule(NeighbourRule rule);
 
 // Runs what is due and delivers what the card sent to itself. Returns the milliseconds until the next time: up
 // to a second, if it may rest while it is not busy.

@@ -4,14 +4,12 @@
 #include "datastore/dm.h"
 #include "datastore/log.h"
 #include "datastore/status_list.h"
-#include "datastore/system_manager.h"
-#include "datastore/waiter.h"
 #include "net/ipconfig/addresses.h"
-#include "net/ipconfig/applications.h"
 #include "net/ipconfig/arp_ping.h"
 #include "net/ipconfig/configure_stack.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/fallback.h"
+#include "net/ipconfig/handshake.h"
 #include "net/ipconfig/ip_stack.h"
 #include "net/ipconfig/parameters.h"
 #include "net/ipconfig/reconfigure.h"
@@ -56,27 +54,14 @@ bool ipv4Runs() {
     return word(loamKeyTcpConfigTCPIPState) == 1;
 }
 
-// A time that the task waits for together with its events.
-class Timer {
-public:
-    void start(uint32_t seconds) { expires_ = tick64Get() + static_cast<uint64_t>(ticksIn(seconds)); }
-    void cancel() { expires_ = never; }
-    void addTo(Waiter& waiter) const {
-        if (expires_ != never) waiter.until(expires_);
-    }
-    bool takeExpiry() {
-        if (tick64Get() < expires_) return false;
-        expires_ = never;
-        return true;
-    }
-
-private:
-    static constexpr uint64_t never = UINT64_MAX;
-    uint64_t expires_ = never;
-};
-
 Waiter* changes = nullptr;
 bool first_start = true;
+
+// The stack itself is switched off when its users have stopped.
+void switchStackOff(const SysMgrCommand& command) {
+    if (command.command == manager_stop && command.reason == reason_protocol && !ipv4Runs() && !stackIsOn())
+        ifConfigSetIPv4Proto(false);
+}
 
 class TcpManager {
 public:
@@ -103,10 +88,8 @@ private:
     void obeyStop(const SysMgrCommand& command);
     void obeyChange(const SysMgrCommand& command);
     void obeyStart(const SysMgrCommand& command);
-    void answerWhenSettled();
-    void answer();
 
-    Timer dhcp_timer_, user_class_timer_, bootp_timer_, default_timer_, toggle_timer_, acknowledgement_timer_;
+    Timer dhcp_timer_, user_class_timer_, bootp_timer_, default_timer_, toggle_timer_;
     bool asks_printer_ = false;
     bool dhcp_runs_ = false, bootp_runs_ = false;
     int fallback_mode_ = fallback_by_sense;
@@ -114,9 +97,7 @@ private:
     bool methods_must_start_ = false; // the address was given back in the change phase
     std::string host_name_, domain_name_;
 
-    Applications applications_;
-    SysMgrCommand command_{};
-    bool owes_answer_ = false;
+    Handshake handshake_{key_tcp_manager_command, switchStackOff};
 } manager;
 
 // ------------------------------------------------------------------------------------------------- the methods
@@ -322,12 +303,10 @@ void TcpManager::onEvent(const Notification& event) {
         break;
     }
     case key_app_registration:
-        applications_.changeRegistration(event.value);
-        answerWhenSettled();
+        handshake_.onRegistration(event.value);
         break;
     case key_app_acknowledgement:
-        applications_.acknowledge(event.value, ipv4Runs());
-        answerWhenSettled();
+        handshake_.onAcknowledgement(event.value, ipv4Runs());
         break;
     case key_mac_state:
         if (event.value != mac_up) break;
@@ -387,29 +366,13 @@ void TcpManager::onTimers() {
         }
         dmSetUint32(key_mac_toggled, 0);
     }
-    if (acknowledgement_timer_.takeExpiry()) {
-        applications_.expectNothing();
-        answerWhenSettled();
-    }
+    handshake_.onTime();
 }
 
 // ------------------------------------------------------------------------------ commands of the system manager
 
-void TcpManager::answer() {
-    owes_answer_ = false;
-    acknowledgement_timer_.cancel();
-    if (command_.command == manager_stop && command_.reason == reason_protocol && !ipv4Runs() && !stackIsOn())
-        ifConfigSetIPv4Proto(false);
-    sysMgrAnswer(key_tcp_manager_command, command_);
-}
-
-void TcpManager::answerWhenSettled() {
-    if (owes_answer_ && applications_.settled()) answer();
-}
-
 void TcpManager::obey(const SysMgrCommand& command) {
-    command_ = command;
-    owes_answer_ = true;
+    handshake_.begin(command);
     switch (command.command) {
     case manager_stop:
         obeyStop(command);
@@ -423,8 +386,7 @@ void TcpManager::obey(const SysMgrCommand& command) {
     default:
         break;
     }
-    if (owes_answer_ && !applications_.settled()) acknowledgement_timer_.start(3);
-    answerWhenSettled();
+    handshake_.answerWhenSettled();
 }
 
 void TcpManager::obeyStop(const SysMgrCommand& command) {
@@ -436,7 +398,7 @@ void TcpManager::obeyStop(const SysMgrCommand& command) {
     // A front end still has to send its user the answer.
     if (command.session && manualConfiged(tmGetConfigurator(tmConfiguratorId(command.session))))
         taskDelay(sysClkRateGet());
-    applications_.expectAll();
+    handshake_.expectAll();
     dmSetUint32(loamKeyTcpConfigTCPIPState, 0);
     if (command.reason != reason_link && command.reason != reason_session) stopMethods(0);
 }
@@ -480,7 +442,7 @@ void TcpManager::obeyStart(const SysMgrCommand& command) {
     if (command.reason == reason_protocol) {
         if (command.flags & protocol_ipv4 && stackIsOn()) {
             ifConfigSetIPv4Proto(true);
-            answer();
+            handshake_.answer();
             startupSequence();
         } else if (command.flags & protocol_restart) {
             if (linkIsUp() && stackIsOn() && !dhcp_runs_) startupSequence();
@@ -494,18 +456,17 @@ void TcpManager::obeyStart(const SysMgrCommand& command) {
                     method_none); // or an address that stays the same is not configured again
         listenToLink(true);
     } else if (!must_start && storedAddress(key_ip_address) != 0) {
-        applications_.expectAll();
+        handshake_.expectAll();
         dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
     } else {
-        answer();
+        handshake_.answer();
         startupSequence();
     }
 }
 
 void TcpManager::show() const {
     printf("DHCP %s, BOOTP %s\n", dhcp_runs_ ? "runs" : "rests", bootp_runs_ ? "runs" : "rests");
-    if (owes_answer_) printf("the system manager waits for the end of command %u\n", command_.command);
-    applications_.show();
+    handshake_.show();
 }
 
 // ---------------------------------------------------------------------------------------------------- the task
@@ -534,9 +495,10 @@ void TcpManager::run() {
     dmSetUint32(key_mac_toggled, 0);
 
     while (true) {
-        for (const Timer* timer : {&dhcp_timer_, &user_class_timer_, &bootp_timer_, &default_timer_,
-                                   &toggle_timer_, &acknowledgement_timer_})
+        for (const Timer* timer :
+             {&dhcp_timer_, &user_class_timer_, &bootp_timer_, &default_timer_, &toggle_timer_})
             timer->addTo(*changes);
+        handshake_.addTo(*changes);
         changes->wait();
         for (Notification event; changes->next(&event);)
             onEvent(event);

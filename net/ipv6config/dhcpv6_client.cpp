@@ -144,7 +144,9 @@ bool Dhcpv6Client::forget(const Ipv6Bytes& address) {
 }
 
 void Dhcpv6Client::release(const Ipv6Bytes& address) {
-    if (forget(address)) sayGoodbye(Dhcpv6Type::release, address);
+    if (!forget(address)) return;
+    sayGoodbye(Dhcpv6Type::release, address);
+    if (leases_.empty()) begin(hour); // the server would only give the same again
 }
 
 // On a network where every address is taken, the client asks less and less often.

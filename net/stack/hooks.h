@@ -45,6 +45,9 @@ enum class Ipv6Duplicates {
     link_local_started = 4,
     link_local_finished = 5,
     link_local_found = 6,
+    stateless_started = 7, // of an address that a router's prefix made
+    stateless_finished = 8,
+    stateless_found = 9,
     started = 10,
     finished = 11,
     found = 12

@@ -67,7 +67,7 @@ int ipRouteDelete(uint32_t destination, uint32_t mask);
 
 inline constexpr int32_t for_ever = -1;
 inline constexpr uint32_t ipv6_tentative = 0x02, ipv6_duplicated = 0x04, ipv6_deprecated = 0x10,
-                          ipv6_autoconfigured = 0x40;
+                          ipv6_autoconfigured = 0x40, ipv6_not_announced = 0x80; // since the link came back
 
 struct Ipv6Address {
     uint8_t address[16] = {};

@@ -1,6 +1,7 @@
 // IPv6 beyond lwIP's own: how many addresses routers may make, what becomes of each address, and routers that
 // stay silent.
 
+#include "kits/netstack/stack.h"
 #include "net/stack/hooks.h"
 #include "net/stack/stack_events.h"
 #include "net/stack/stack_lwip.h"
@@ -42,23 +43,26 @@ void addressChanged(netif* stack, netif_nsc_reason_t reason, const netif_ext_cal
     auto& slot = interface->ipv6_slots[index];
     if (ip6_addr_isinvalid(before)) {
         slot.by_router = !adding && index != link_local_slot;
+        slot.announced = true;
         if (!adding) slot.prefix_length = 64;
     }
 
     const char* const text = ip6addr_ntoa(address);
-    const bool link_local = ip6_addr_islinklocal(address);
-    const auto tellDuplicates = [&](Ipv6Duplicates for_link_local, Ipv6Duplicates otherwise) {
-        reportIpv6Duplicates(interface->name, text, slot.prefix_length,
-                             link_local ? for_link_local : otherwise);
+    enum Step { started, finished, found };
+    const auto tellDuplicates = [&](Step step) {
+        const Ipv6Duplicates first = ip6_addr_islinklocal(address) ? Ipv6Duplicates::link_local_started
+                                     : slot.by_router              ? Ipv6Duplicates::stateless_started
+                                                                   : Ipv6Duplicates::started;
+        reportIpv6Duplicates(interface->name, text, slot.prefix_length, Ipv6Duplicates(int(first) + step));
     };
     if (ip6_addr_isinvalid(before))
         reportIpv6Address(interface->name, text, Ipv6Update::added, slot.prefix_length, 0);
     if (ip6_addr_istentative(now) && !ip6_addr_istentative(before)) {
-        tellDuplicates(Ipv6Duplicates::link_local_started, Ipv6Duplicates::started);
+        tellDuplicates(started);
     } else if (ip6_addr_isvalid(now) && !ip6_addr_isvalid(before)) {
-        tellDuplicates(Ipv6Duplicates::link_local_finished, Ipv6Duplicates::finished);
+        tellDuplicates(finished);
     } else if (ip6_addr_isduplicated(now)) {
-        tellDuplicates(Ipv6Duplicates::link_local_found, Ipv6Duplicates::found);
+        tellDuplicates(found);
     } else if (ip6_addr_isinvalid(now)) {
         reportIpv6Address(interface->name, text, purging ? Ipv6Update::purged : Ipv6Update::expired,
                           slot.prefix_length, 0);
@@ -101,7 +105,9 @@ bool limitPrefixes(Interface& interface, uint8_t* message, int length) {
         ip6_addr_t prefix;
         ip6_addr_copy_from_packed(prefix, option->prefix);
         ip6_addr_clear_zone(&prefix);
-        if (ip6_addr_islinklocal(&prefix) || slotOfPrefix(interface, prefix) >= 0 || room-- > 0) continue;
+        const int slot = slotOfPrefix(interface, prefix);
+        if (slot >= 0) interface.ipv6_slots[slot].announced = true;
+        if (ip6_addr_islinklocal(&prefix) || slot >= 0 || room-- > 0) continue;
 
         option->flags &= uint8_t(~ND6_PREFIX_FLAG_AUTONOMOUS);
         changed = true;
@@ -113,14 +119,31 @@ bool limitPrefixes(Interface& interface, uint8_t* message, int length) {
     return changed;
 }
 
+// lwIP takes every address for one of 64 bits of prefix. With a shorter one there are more neighbours.
+bool isNeighbour(const netif* stack, const ip6_addr_t* address) {
+    const Interface& interface = *interfaceOf(stack);
+    for (int i = 0; i < LWIP_IPV6_NUM_ADDRESSES; ++i) {
+        const int length = interface.ipv6_slots[i].prefix_length;
+        if (!ip6_addr_isvalid(netif_ip6_addr_state(stack, i)) || length == 0 || length >= 64) continue;
+        const ip6_addr_t* own = netif_ip6_addr(stack, i);
+        const uint64_t difference = uint64_t{lwip_ntohl(own->addr[0] ^ address->addr[0])} << 32 |
+                                    lwip_ntohl(own->addr[1] ^ address->addr[1]);
+        if (difference >> (64 - length) == 0) return true;
+    }
+    return false;
+}
+
 } // namespace
 
 void watchIpv6() {
     static netif_ext_callback_t callback;
     netif_add_ext_callback(&callback, addressChanged);
+    netstack::setNeighbourRule(isNeighbour);
 }
 
 void restartIpv6(Interface& interface) {
+    for (auto& slot : interface.ipv6_slots)
+        slot.announced = !slot.by_router;
     interface.unanswered = 0;
     if (!interface.soliciting) interface.stack->rs_count = 0;
 }
@@ -180,6 +203,7 @@ std::vector<Ipv6Address> ipv6Addresses(const char* name) {
         if (ip6_addr_isduplicated(state)) entry.flags |= ipv6_duplicated;
         if (ip6_addr_isdeprecated(state)) entry.flags |= ipv6_deprecated;
         if (interface->ipv6_slots[i].by_router) entry.flags |= ipv6_autoconfigured;
+        if (!interface->ipv6_slots[i].announced) entry.flags |= ipv6_not_announced;
         if (!netif_ip6_addr_isstatic(stack, i)) {
             entry.valid = secondsLeft(netif_ip6_addr_valid_life(stack, i));
             entry.preferred = secondsLeft(netif_ip6_addr_pref_life(stack, i));

@@ -33,7 +33,7 @@ using Event = std::function<void(const StackEvents&)>;
 std::deque<Event> events;
 kernel::Semaphore waiting{0};
 
-constexpr size_t most_pings = 32; // anybody can send them
+constexpr size_t most_pings = 32; // and whatever else anybody can send
 constexpr size_t most_events = 500;
 
 void post(Event event) {
@@ -119,6 +119,7 @@ void reportDuplicateAddress(uint32_t address, const uint8_t* station) {
 
 void reportIpv6Address(const char* interface_name, const char* address, Ipv6Update update, int prefix_length,
                        int result) {
+    if (result < 0 && events.size() >= most_pings) return;
     post([=, name = std::string(interface_name), text = std::string(address)](const StackEvents& to) {
         tell(to.ipv6Address, name.c_str(), text.c_str(), update, prefix_length, result);
     });
@@ -132,6 +133,7 @@ void reportIpv6Duplicates(const char* interface_name, const char* address, int p
 }
 
 void reportRouterFlags(bool managed, bool other) {
+    if (events.size() >= most_pings) return; // the next advertisement says it again
     post([=](const StackEvents& to) { tell(to.routerFlags, managed, other); });
 }
 

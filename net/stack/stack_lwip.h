@@ -30,6 +30,7 @@ struct Interface {
     struct {
         int prefix_length = 64;
         bool by_router = false; // made of a router's prefix
+        bool announced = true;  // that prefix, since the link came back
     } ipv6_slots[LWIP_IPV6_NUM_ADDRESSES];
 };
 

@@ -1,0 +1,55 @@
+#pragma once
+
+// How a configuration manager takes part in the changes that the system manager leads (datastore/system_manager.h): it hears a
+// command, has its services stop or start, and answers when all of them have, or after three seconds.
+
+#include "datastore/system_manager.h"
+#include "datastore/waiter.h"
+#include "net/ipconfig/applications.h"
+
+namespace vireo {
+
+// A time that a task waits for together with its events.
+class Timer {
+public:
+    void start(uint32_t seconds);
+    void cancel() { expires_ = never; }
+    void addTo(Waiter& waiter) const {
+        if (expires_ != never) waiter.until(expires_);
+    }
+    bool takeExpiry();
+
+private:
+    static constexpr uint64_t never = UINT64_MAX;
+    uint64_t expires_ = never;
+};
+
+class Handshake {
+public:
+    // `before_answer`, which may be null, hears of each command that is done.
+    Handshake(Key command_key, void (*before_answer)(const SysMgrCommand& command))
+        : command_key_(command_key), before_answer_(before_answer) {}
+
+    void begin(const SysMgrCommand& command);
+    void answer(); // at once: the command is carried out, whatever the services do
+    void answerWhenSettled();
+    bool busy() const { return owes_answer_; }
+
+    void expectAll(); // the services have three seconds to acknowledge what follows
+    void onRegistration(uint32_t word);
+    void onAcknowledgement(uint32_t word, bool running);
+
+    void addTo(Waiter& waiter) const { timer_.addTo(waiter); }
+    void onTime();
+    void show() const;
+
+private:
+    Key command_key_;
+    void (*before_answer_)(const SysMgrCommand&);
+    Applications applications_;
+    SysMgrCommand command_{};
+    bool owes_answer_ = false;
+    Timer timer_;
+};
+
+} // namespace vireo

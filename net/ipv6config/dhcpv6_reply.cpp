@@ -1,0 +1,85 @@
+#include "net/ipv6config/dhcpv6_reply.h"
+
+#include "datastore/tm.h"
+#include "net/ipconfig/server_reply.h"
+#include "net/ipv6config/address_kinds.h"
+#include "platform/task.h"
+#include "settings/ipv6.h"
+#include "settings/names.h"
+
+namespace vireo {
+
+namespace {
+
+constexpr int most_search_entries = 32, longest_wait = 3600; // seconds
+constexpr size_t longest_host_name = 32;
+
+struct Wishes {
+    std::string host, domain;
+    std::vector<Ipv6Bytes> servers;
+    std::vector<std::string> search_list;
+    bool operator==(const Wishes&) const = default;
+};
+
+uint32_t current_run = 0; // 0: none
+Wishes last_saved;
+
+Wishes wishesOf(const Dhcpv6Message& reply) {
+    const size_t dot = std::min(reply.full_name.find('.'), reply.full_name.size());
+    Wishes wishes{.host = reply.full_name.substr(0, dot),
+                  .domain = reply.full_name.substr(std::min(dot + 1, reply.full_name.size())),
+                  .search_list = reply.search_list};
+    for (const Ipv6Bytes& server : reply.dns_servers)
+        if (!isUnspecified(server) && wishes.servers.size() < 2) wishes.servers.push_back(server);
+    wishes.search_list.resize(std::min<size_t>(wishes.search_list.size(), most_search_entries));
+    return wishes;
+}
+
+// A name that a person or DHCPv4 has set stays, and the rest is stored all the same. Any other refusal ends the session.
+bool stage(ConfigSession& session, const Wishes& wishes) {
+    const auto passes = [](int result) { return result == 0 || result == tm_precedence; };
+    if (!wishes.host.empty() &&
+        !passes(session.set(key_host_name, wishes.host.substr(0, longest_host_name).c_str())))
+        return false;
+    if (!wishes.domain.empty() && !passes(session.set(key_ipv6_domain_name, wishes.domain.c_str())))
+        return false;
+    int index = 0;
+    for (const Ipv6Bytes& server : wishes.servers)
+        if (!passes(session.set(key_ipv6_dns_servers, server.data(), int(server.size()), index++)))
+            return false;
+    index = 0;
+    for (const std::string& name : wishes.search_list)
+        if (!passes(session.set(key_dns_search_list, name.c_str(), index++))) return false;
+    return true;
+}
+
+void save(const Wishes& wishes, uint32_t run, const std::function<void()>& saved) {
+    for (int seconds = 0; run == current_run && seconds < longest_wait; ++seconds) {
+        if (!waitForOtherSessions(1)) continue;
+        ConfigSession session(source_dhcpv6 | session_read_write);
+        if (session.error() == tm_busy) continue; // somebody was quicker
+        if (!session || !stage(session, wishes) || session.commit() != 0) return;
+        last_saved = wishes;
+        return saved();
+    }
+}
+
+} // namespace
+
+uint32_t beginDhcpv6Run() {
+    static uint32_t runs = 0;
+    last_saved = {};
+    return current_run = ++runs;
+}
+
+void endDhcpv6Run() {
+    current_run = 0;
+}
+
+void saveDhcpv6Reply(const Dhcpv6Message& reply, uint32_t run, std::function<void()> saved) {
+    const Wishes wishes = wishesOf(reply);
+    if (wishes == last_saved) return saved();
+    taskSpawn("dhcp6Save", 70, 0, 8192, [=] { save(wishes, run, saved); });
+}
+
+} // namespace vireo

@@ -1,0 +1,92 @@
+#include "net/ipv6config/parameters.h"
+
+#include "datastore/data_access.h"
+#include "datastore/settings.h"
+#include "datastore/tm.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipv6config/address_kinds.h"
+#include "net/ipv6config/leases.h"
+#include "platform/errors.h"
+#include "settings/names.h"
+
+namespace vireo {
+
+namespace {
+
+constexpr uint32_t manager_id = 5;
+constexpr size_t longest_full_name = 256;
+constexpr int names_too_long = static_cast<int>(0xA0000018);
+
+template<class Record>
+Record recordOf(const SettingValue& value) {
+    Record record;
+    std::memcpy(static_cast<void*>(&record), value.data(), sizeof record);
+    return record;
+}
+
+// Free entries and "no address any more" are all zeros.
+bool isAddressRecord(const SettingValue& value) {
+    const auto record = recordOf<qvIPv6AddrInfo_t>(value);
+    const Ipv6Bytes address = ipv6Bytes(record.address);
+    if (record.state < 0 || record.state > 1 || record.type < ipv6_free || record.type > ipv6_manual ||
+        record.prefixLength > 128)
+        return false;
+    if (isUnspecified(address)) return true;
+    return !isLoopback(address) && !isMulticast(address) && !isMappedIpv4(address) &&
+           (!isLinkLocal(address) || record.type == ipv6_link_local);
+}
+
+bool isDnsServer(const SettingValue& value) {
+    const auto address = recordOf<Ipv6Bytes>(value);
+    return !isLoopback(address) && !isMulticast(address) && !isMappedIpv4(address) && !isLinkLocal(address);
+}
+
+bool isLease(const SettingValue& value) {
+    const Ipv6Bytes address = ipv6Bytes(recordOf<Ipv6Lease>(value).address);
+    return !isLoopback(address) && !isMulticast(address) && !isLinkLocal(address);
+}
+
+bool isDomainName(const SettingValue& value) {
+    return tcpMgrValidateDomainName(value.text());
+}
+
+constexpr SettingFacts ipv6_settings[] = {
+    {.key = key_dhcpv6_policy, .initial = dhcpv6_without_router, .most = dhcpv6_by_router},
+    {.key = key_ipv6_autoconfiguration, .initial = 1},
+    {.key = key_ipv6_addresses,
+     .size = sizeof(qvIPv6AddrInfo_t),
+     .count = most_ipv6_addresses,
+     .accepts = isAddressRecord},
+    {.key = key_ipv6_address_request, .size = sizeof(qvIPv6AddrInfo_t), .accepts = isAddressRecord},
+    {.key = key_dhcpv6_leases, .size = sizeof(Ipv6Lease), .count = most_ipv6_leases, .accepts = isLease},
+    {.key = key_ipv6_domain_name, .size = 256, .accepts = isDomainName, .owned = true},
+    {.key = key_ipv6_dns_servers, .size = 16, .count = 2, .accepts = isDnsServer, .owned = true},
+    {.key = key_ipv6_manager_command, .size = 16},
+    {.key = key_ipv6_app_registration},
+    {.key = key_ipv6_app_acknowledgement},
+    {.key = key_ipv6_address_updates},
+};
+
+// Together with the host name it makes the device's full name.
+int ipv6MgrTmSetDomainName(TmSession session, tmSessionObject_t* object) {
+    const auto* text = static_cast<const char*>(object->value);
+    const std::string_view name(text, strnlen(text, static_cast<size_t>(object->length)));
+    char host[33] = "";
+    SessionValues(session).get(key_host_name, host, sizeof host, 0);
+    if (name.size() + strnlen(host, sizeof host) > longest_full_name) return names_too_long;
+    return tcpMgrValidateDomainName(name) ? 0 : tm_bad_value;
+}
+
+} // namespace
+
+int create_ipv6_keys() {
+    return keepSettings(ipv6_settings);
+}
+
+void ipv6TransMgrRegDataObjects() {
+    const tmObjectRegistration_t registration{
+        .key = key_ipv6_domain_name, .type = data_string, .validate = ipv6MgrTmSetDomainName};
+    tmRegisterObject(manager_id, &registration);
+}
+
+} // namespace vireo
