@@ -9,6 +9,7 @@
 #include "net/ipconfig/dhcp_method.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
+#include "net/ipv6config/manager.h"
 #include "net/resolver/resolver_config.h"
 #include "page/pages.h"
 #include "page/print_manager.h"
@@ -37,6 +38,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"certificates and TLS", vireoSecUtilsInit},
     {"firewall", startPolicy}, // before anybody can be reached
     {"firewall's catalogue of services", registerBuiltInServices},
+    {"IPv6 configuration", vireo_ipv6MgrInit}, // services register with it as they start
     {"host access list", vireoAclInit},
     {"syslog", syslogInit},
     {"DHCP for manual addresses", vireo_dhcpv4Init},
@@ -52,6 +54,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"languages", nlsInit},
     {"build information", init_build_info},
     {"network port", openPortWhenLinked},
+    {"IPv6 configuration", vireo_ipv6MgrActv},
     {"PJL probe", started<AppPjlStart>},
     {"syslog", syslogActv},
     {"firmware download", DownloadManagerInit},

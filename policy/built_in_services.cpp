@@ -30,6 +30,7 @@ constexpr BuiltInService services[] = {
     {"ICMPv6", pm_icmpv6, pm_server, one(128), none, pm_discovery_service},
     {"ICMPv6", pm_icmpv6, pm_server, one(129), none, pm_discovery_service},
     {"DHCPv4/BOOTP", pm_udp, pm_client, any, one(67), pm_every_service},
+    {"DHCPv6", pm_udp, pm_client, any, one(547), pm_every_service},
     {"TFTP", pm_udp, pm_client, any, one(69), pm_management_service},
 };
 

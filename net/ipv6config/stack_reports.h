@@ -24,7 +24,7 @@ struct RouterReport {
 };
 using StackReport = std::variant<AddressReport, DuplicatesReport, RouterReport>;
 
-int openStackReports();                   // a descriptor to wait for; start-up only
+int openStackReports();                    // a descriptor to wait for; start-up only
 bool nextStackReport(StackReport* report); // false when that was all
 
 } // namespace vireo
