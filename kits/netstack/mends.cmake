@@ -108,3 +108,9 @@ mend(core/udp.c "        if (uncon_pcb == NULL) {\n" [=[
 # expected is in order, also when there is no room for that byte.
 mend(core/tcp_in.c "    if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {"
     "    if (seqno != pcb->rcv_nxt && !TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {")
+
+# A peer whose window is shut is asked with one byte, which it does not take. When both are, each finds the other's answers a
+# byte ahead of its window, and answered them for ever.
+mend(core/tcp_in.c
+    "if (seqno != pcb->rcv_nxt && !TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {"
+    "if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd + 1)) {")

@@ -228,6 +228,32 @@ TEST_F(NetstackTest, ClientsWaitUntilTheQueueHasRoom) {
     EXPECT_EQ(accepted.size(), 11u);
 }
 
+// Both ask from time to time whether the other one reads again, and do not answer each other's answers for ever.
+TEST_F(NetstackTest, TwoPeersThatBothReadNothingAreQuiet) {
+    listen(5);
+    tcp_pcb* const client = connect();
+    pass(10);
+    const auto keep = [](void*, tcp_pcb*, pbuf* data, err_t) {
+        if (data) pbuf_free(data); // and the window stays shut
+        return err_t(ERR_OK);
+    };
+    const Bytes piece(1000, 'x');
+    int packets = 0;
+    for (tcp_pcb* end : {client, accepted[0]})
+        tcp_recv(end, keep);
+    card->loses = [&packets] { return ++packets < 0; };
+    for (int second = 0; second < 60; ++second) {
+        for (tcp_pcb* end : {client, accepted[0]}) {
+            while (tcp_write(end, piece.data(), uint16_t(piece.size()), TCP_WRITE_FLAG_COPY) == ERR_OK) {
+            }
+            tcp_output(end);
+        }
+        if (second == 30) packets = 0;
+        pass(1000);
+    }
+    EXPECT_LT(packets, 100);
+}
+
 // Two of a hundred packets are lost on the way to the peer. A page then takes a tenth of a second on average, a long answer
 // less than one: a time-out for each loss would make that half a minute and ten seconds.
 TEST_F(NetstackTest, LostSegmentsAreSentAgainSoon) {
