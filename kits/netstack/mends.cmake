@@ -1,15 +1,11 @@
 # What lwIP 2.1.3 does wrong is mended in the source that was unpacked, piece by piece.
 
-# mend(FILE old new): `old` becomes `new`. Says so when neither is there.
+# mend(FILE old new): `old` becomes `new`. Says so when it is not there.
 function(mend file old new)
     file(READ ${lwip}/src/${file} source)
-    string(FIND "${source}" "${new}" done)
-    if(NOT done EQUAL -1)
-        return()
-    endif()
     string(FIND "${source}" "${old}" place)
     if(place EQUAL -1)
-        message(FATAL_ERROR "${lwip}/src/${file} is not the file that is mended here. Remove ${lwip} and try again.")
+        message(FATAL_ERROR "${lwip}/src/${file} is not what is mended here:\n${old}")
     endif()
     string(REPLACE "${old}" "${new}" source "${source}")
     file(WRITE ${lwip}/src/${file} "${source}")
@@ -104,13 +100,8 @@ mend(core/udp.c "        if (uncon_pcb == NULL) {\n" [=[
         if (uncon_pcb == NULL || (IP_IS_ANY_TYPE_VAL(uncon_pcb->local_ip) && !IP_IS_ANY_TYPE_VAL(pcb->local_ip))) {
 ]=])
 
-# With both windows closed, each side answered the other's empty segments for ever. One that begins where the next byte is
-# expected is in order, also when there is no room for that byte.
-mend(core/tcp_in.c "    if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {"
-    "    if (seqno != pcb->rcv_nxt && !TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {")
-
 # A peer whose window is shut is asked with one byte, which it does not take. When both are, each finds the other's answers a
 # byte ahead of its window, and answered them for ever.
 mend(core/tcp_in.c
-    "if (seqno != pcb->rcv_nxt && !TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {"
+    "if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {"
     "if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd + 1)) {")
