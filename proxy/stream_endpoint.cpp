@@ -126,6 +126,7 @@ void Xip2StreamEndpoint::countCallers() {
         inbound_.request(BufferManager::Kind::local);
     else
         inbound_.request(BufferManager::Kind::listener, int(callers_.size()));
+    setSocketBuffer(socket_option::receive_buffer, receiveShare(), &receive_buffer_); // of those to come
 }
 
 void Xip2StreamEndpoint::takeCallers() {
@@ -286,6 +287,12 @@ void Xip2StreamEndpoint::serve(const Waiter& waiter) {
     shareBuffers(from_printer || from_network);
 }
 
+// The window is told in steps of eight bytes, rounded down: a whole segment must still fit, or the sender waits for more.
+int Xip2StreamEndpoint::receiveShare() const {
+    constexpr int step = 8;
+    return std::max(inbound_.granted() / 3, 1) * BufferManager::segment + step;
+}
+
 // Busy is who has something to do in two turns one after the other, until it has had nothing for a tenth of a second.
 void Xip2StreamEndpoint::shareBuffers(bool was_ready) {
     const uint64_t now = tick64Get();
@@ -301,8 +308,7 @@ void Xip2StreamEndpoint::shareBuffers(bool was_ready) {
         inbound_.drained(0);
         outbound_.drained(0);
     }
-    const int received = std::max(inbound_.granted() / 3, 1);
-    setSocketBuffer(socket_option::receive_buffer, received * BufferManager::segment, &receive_buffer_);
+    setSocketBuffer(socket_option::receive_buffer, receiveShare(), &receive_buffer_);
     const int sent = outbound_.granted() - std::max(outbound_.granted() / 4, 1);
     if (sent <= 0 || sent * BufferManager::segment == send_buffer_) return;
     setSocketBuffer(socket_option::send_buffer, sent * BufferManager::segment, &send_buffer_);

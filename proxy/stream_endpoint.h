@@ -60,6 +60,7 @@ private:
     bool carriesData() const { return state_ & (state_transfer | state_sent_all | state_received_all); }
     bool mayRead() const;
     void shareBuffers(bool was_ready);
+    int receiveShare() const; // bytes
 
     std::deque<Caller> callers_;
     uint32_t queue_length_ = 0;

@@ -30,6 +30,7 @@ uint16_t portNumber(std::string_view text) { // 0: it is none
 } // namespace
 
 struct Bridge::Peer {
+    CardNetwork::PortPtr port; // that it came by
     std::string address;
     HostSocketPtr socket;
     uint64_t heard_at;
@@ -39,7 +40,7 @@ struct Bridge::Listener {
     uint16_t port;
     std::string server; // of this machine
     bool datagram;
-    CardNetwork::PortPtr at_card;
+    std::vector<CardNetwork::PortPtr> ports; // of the card: for IPv4, and for IPv6
     std::vector<Peer> peers;
 };
 
@@ -133,10 +134,9 @@ std::string Bridge::connect(std::string_view rest) {
 // ---------------------------------------------------------------------------------------------------------- ports
 
 void Bridge::openPorts() {
-    for (const auto& listener : listeners_) {
-        const CardNetwork::PortPtr& port = listener->at_card;
-        if (!port->isOpen() && !port->error) network_.open(port);
-    }
+    for (const auto& listener : listeners_)
+        for (const CardNetwork::PortPtr& port : listener->ports)
+            if (!port->isOpen() && !port->error) network_.open(port);
 }
 
 std::string Bridge::listen(std::string_view rest) {
@@ -151,7 +151,8 @@ std::string Bridge::listen(std::string_view rest) {
         return each->port == port && each->datagram == datagram;
     });
     if (known != listeners_.end()) {
-        network_.close((*known)->at_card);
+        for (const CardNetwork::PortPtr& each : (*known)->ports)
+            network_.close(each);
         listeners_.erase(known);
     } else if (off) {
         return "? nothing listens there\n";
@@ -161,22 +162,27 @@ std::string Bridge::listen(std::string_view rest) {
     listener.port = port;
     listener.server = server;
     listener.datagram = datagram;
-    listener.at_card = std::make_shared<CardNetwork::Port>();
-    listener.at_card->number = port;
-    listener.at_card->transport = datagram ? CardNetwork::udp : CardNetwork::tcp;
-    listener.at_card->onCaller = [this, &listener](ConnectionPtr caller) {
-        callerCame(listener, std::move(caller));
-    };
-    listener.at_card->onDatagram = [this, &listener](std::string_view from, std::string_view data) {
-        datagramCame(listener, from, data);
-    };
+    for (const auto transport :
+         {datagram ? CardNetwork::udp : CardNetwork::tcp, datagram ? CardNetwork::udp6 : CardNetwork::tcp6}) {
+        const auto at_card = std::make_shared<CardNetwork::Port>();
+        at_card->number = port;
+        at_card->transport = transport;
+        at_card->onCaller = [this, &listener](ConnectionPtr caller) {
+            callerCame(listener, std::move(caller));
+        };
+        at_card->onDatagram = [this, &listener, at = at_card.get()](std::string_view from,
+                                                                    std::string_view data) {
+            datagramCame(listener, *at, from, data);
+        };
+        listener.ports.push_back(at_card);
+    }
     return "ok\n";
 }
 
 std::string Bridge::describe() const {
     std::string text;
     for (const auto& listener : listeners_) {
-        const CardNetwork::Port& port = *listener->at_card;
+        const CardNetwork::Port& port = *listener->ports.front();
         text += std::to_string(listener->port) + (listener->datagram ? "/udp" : "") + " " + listener->server +
                 (port.isOpen() ? ""
                  : port.error  ? "; the card refuses it, error " + std::to_string(port.error)
@@ -188,7 +194,7 @@ std::string Bridge::describe() const {
 
 bool Bridge::settled() const {
     return std::all_of(listeners_.begin(), listeners_.end(), [this](const auto& listener) {
-        const CardNetwork::Port& port = *listener->at_card;
+        const CardNetwork::Port& port = *listener->ports.front();
         return port.isOpen() || port.error || !network_.offers(port.transport);
     });
 }
@@ -197,8 +203,8 @@ std::string Bridge::refusal(std::string_view rest) const {
     const uint16_t number = portNumber(takeWord(rest));
     const bool datagram = rest.ends_with(" udp");
     for (const auto& listener : listeners_)
-        if (listener->port == number && listener->datagram == datagram && listener->at_card->error)
-            return "the card refuses it, error " + std::to_string(listener->at_card->error) + "\n";
+        if (listener->port == number && listener->datagram == datagram && listener->ports.front()->error)
+            return "the card refuses it, error " + std::to_string(listener->ports.front()->error) + "\n";
     return "";
 }
 
@@ -217,7 +223,8 @@ void Bridge::restoreLine(std::string_view line) {
 // ------------------------------------------------------------------------------------------------------ datagrams
 
 // The server sees each sender as a client of its own.
-void Bridge::datagramCame(Listener& listener, std::string_view from, std::string_view data) {
+void Bridge::datagramCame(Listener& listener, const CardNetwork::Port& port, std::string_view from,
+                          std::string_view data) {
     const uint64_t now = kernel::nanoseconds();
     std::vector<Peer>& peers = listener.peers;
     std::erase_if(peers, [&](const Peer& peer) { return now > peer.heard_at + peer_forgotten_after; });
@@ -226,7 +233,9 @@ void Bridge::datagramCame(Listener& listener, std::string_view from, std::string
     if (peer == peers.end()) {
         HostSocketPtr server = host_->connect(listener.server, true);
         if (!server || peers.size() >= most_peers) return;
-        peer = peers.insert(peer, {std::string(from), std::move(server), now});
+        const auto at = std::find_if(listener.ports.begin(), listener.ports.end(),
+                                     [&](const CardNetwork::PortPtr& each) { return each.get() == &port; });
+        peer = peers.insert(peer, {*at, std::string(from), std::move(server), now});
     }
     peer->heard_at = now;
     peer->socket->write(data);
@@ -236,8 +245,8 @@ void Bridge::answersCame(Listener& listener) {
     char buffer[largest_datagram];
     for (Peer& peer : listener.peers)
         for (int length;
-             network_.hasRoom(*listener.at_card) && (length = peer.socket->read(buffer, sizeof buffer)) >= 0;)
-            network_.send(listener.at_card, peer.address, {buffer, size_t(length)});
+             network_.hasRoom(*peer.port) && (length = peer.socket->read(buffer, sizeof buffer)) >= 0;)
+            network_.send(peer.port, peer.address, {buffer, size_t(length)});
 }
 
 } // namespace printer

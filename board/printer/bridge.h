@@ -42,7 +42,8 @@ private:
     void callerCame(const Listener& listener, ConnectionPtr connection);
     void clientsCame(Way& way);
     void move(Pair& pair);
-    void datagramCame(Listener& listener, std::string_view from, std::string_view data);
+    void datagramCame(Listener& listener, const CardNetwork::Port& port, std::string_view from,
+                      std::string_view data);
     void answersCame(Listener& listener);
 
     CardNetwork& network_;

@@ -201,6 +201,25 @@ TEST_F(SocketTest, ASmallReceiveBufferHoldsTheSenderBack) {
 }
 
 // A last piece that is larger than what is left of the window goes in two.
+TEST_F(SocketTest, TheFirstWindowIsNoLargerThanTheReceiveBuffer) {
+    const int size = 3 * 1460;
+    listenHere();
+    for (const int descriptor : {listener, client})
+        setsockopt(descriptor, socket_option::level, socket_option::receive_buffer, size);
+    ASSERT_EQ(connect(client, &there), 0);
+    server = accept(listener, nullptr, nullptr);
+    const std::vector<char> data(100'000);
+    for (const auto& [from, to] : {std::pair(client, server), std::pair(server, client)}) {
+        dontWait(from);
+        send(from, data.data(), int(data.size()), 0);
+        taskDelay(50);
+        int waiting = 0;
+        ioctl(to, fio_bytes_waiting, &waiting);
+        EXPECT_GT(waiting, 0);
+        EXPECT_LE(waiting, size);
+    }
+}
+
 TEST_F(SocketTest, TheEndOfTheDataWaitsForTheLastPiece) {
     listenHere();
     for (const size_t length : {262'100, 262'144, 262'145, 262'300, 262'700, 263'000}) {

@@ -75,6 +75,7 @@
 #define TCP_LISTEN_BACKLOG 1
 #define TCP_OOSEQ_MAX_BYTES TCP_WND
 #define TCP_OOSEQ_MAX_PBUFS 1024
+#define LWIP_TCP_PCB_NUM_EXT_ARGS 1 // for a word with the listener before a handshake is answered
 #define SO_REUSE 1
 #define SO_REUSE_RXTOALL 1 // several sockets may hear one multicast group
 
