@@ -1,0 +1,220 @@
+#include "net/ipv6config/manager.h"
+
+#include "datastore/dm.h"
+#include "datastore/nm.h"
+#include "datastore/status_list.h"
+#include "datastore/syslog.h"
+#include "net/ipv6config/address_table.h"
+#include "net/ipv6config/queries.h"
+#include "net/sockets/address_text.h"
+#include "platform/alarm.h"
+#include "platform/task.h"
+#include "tests/support/network/frames.h"
+#include "tests/support/network/ip_manager.h"
+
+#include <gtest/gtest.h>
+#include <set>
+
+namespace vireo {
+namespace {
+
+constexpr uint8_t managed = 0x80, other = 0x40;
+constexpr uint16_t ipv6_type = 0x86DD;
+
+Ipv6Bytes addressOf(const char* text) {
+    Ipv6Bytes address{};
+    inet_pton(family_ipv6, text, address.data());
+    return address;
+}
+
+int logged = 0;
+
+// The card on a link with a router that may answer, and hosts that have some addresses already.
+struct Ipv6ManagerTest : testing::Test {
+    WirePort& port = WirePort::start();
+    ethernet::TestWire wire{port.jack};
+    ethernet::TestWire::Peer peer{wire};
+
+    bool router_is_there = true;
+    uint8_t flags = 0, network = 1;
+    std::set<Ipv6Bytes> taken;
+    std::string dhcp; // the messages that the card sent: S(olicit), I(nformation-request)
+
+    void SetUp() override {
+        tmInit();
+        nmInit();
+        dmInit(1, dm_mode_no_writer);
+        TransactionManagerInit();
+        static AnyAddress ipv4;
+        bindIpStack(&ipv4);
+        ASSERT_EQ(prepareIpManager("test"), 0);
+        for (Key key : {key_ipv6_state, key_ipv6_protocol})
+            dmKeepUint32(key, 1);
+        logged = 0;
+        setSyslogClient([](unsigned, uint16_t, const SyslogArguments&) { return ++logged; });
+        ASSERT_EQ(vireo_ipv6MgrInit(), 0);
+    }
+    void start() {
+        ASSERT_EQ(startIpManager(), 0);
+        ASSERT_EQ(vireo_ipv6MgrActv(), 0);
+    }
+
+    void advertise() {
+        Bytes message = {134,  0,    0, 0, 64, flags, 7,    8, 0,   0,    0,    0,      0,
+                         0,    0,    0, 3, 4,  64,    0xC0, 0, 0,   0x1C, 0x20, 0,      0,
+                         0x1C, 0x20, 0, 0, 0,  0,     0x20, 1, 0xD, 0xB8, 0,    network};
+        message.resize(48);
+        peer.send(ethernetFrame(ipv6_type, icmpv6(peer_ipv6, all_nodes, message)));
+    }
+
+    void onFrame(const Bytes& frame) {
+        if (loadBig16(&frame[12]) != ipv6_type) return;
+        const uint8_t protocol = frame[20], type = frame[54];
+        if (protocol == 17 && loadBig16(&frame[56]) == 547)
+            dhcp += frame[62] == 1 ? 'S' : frame[62] == 11 ? 'I' : '?';
+        if (protocol != 58) return;
+        if (type == 133 && router_is_there) advertise();
+        if (type != 135) return;
+        Ipv6Bytes asked;
+        std::copy_n(&frame[62], asked.size(), asked.begin());
+        if (!taken.count(asked)) return;
+        const Bytes mine =
+            Bytes{136, 0, 0, 0, 0x20, 0, 0, 0} + Bytes(asked.begin(), asked.end()) + Bytes{2, 1} + peer_station;
+        peer.send(ethernetFrame(ipv6_type, icmpv6(asked, all_nodes, mine)));
+    }
+
+    void seconds(int count) {
+        const uint64_t end = tick64Get() + uint64_t(count * sysClkRateGet());
+        while (tick64Get() < end)
+            if (const Bytes frame = peer.receive(int(end - tick64Get())); !frame.empty()) onFrame(frame);
+    }
+
+    static std::string addresses() { // of those in use the kind, and the sixth byte
+        std::set<std::string> list;
+        for (const qvIPv6Info_t& info : ipv6GetIPv6Info())
+            list.insert("?LRDM"[info.entry.type] + std::to_string(info.entry.address[5]) + " ");
+        std::string text;
+        for (const std::string& item : list)
+            text += item;
+        return text;
+    }
+    static uint32_t warning() {
+        warn_node status;
+        return dmGetStruct(key_ipv6_status, &status) < 0 ? 0 : status.code;
+    }
+    static void request(const char* address, int8_t state = 1) {
+        qvIPv6AddrInfo_t record{.prefixLength = 64, .state = state, .type = ipv6_manual};
+        std::copy_n(addressOf(address).begin(), 16, record.address);
+        dmSetStruct(key_ipv6_address_request, &record, sizeof record);
+    }
+    static void switchIpv6(uint32_t on) { dmSetUint32(key_ipv6_state, on); }
+};
+
+} // namespace
+
+TEST_F(Ipv6ManagerTest, RouterAndPolicyDecideOnDhcp) {
+    start();
+    seconds(10);
+    EXPECT_EQ(addresses(), "L0 R1 ");
+    const struct {
+        Dhcpv6Policy policy;
+        bool router;
+        uint8_t flags;
+        char message; // 0: none
+    } cases[] = {
+        {dhcpv6_without_router, true, managed | other, 0},
+        {dhcpv6_without_router, false, 0, 'S'},
+        {dhcpv6_by_router, true, 0, 0},
+        {dhcpv6_by_router, true, managed, 'S'},
+        {dhcpv6_by_router, true, other, 'I'},
+        {dhcpv6_by_router, true, managed | other, 'S'},
+        {dhcpv6_by_router, false, 0, 0},
+        {dhcpv6_always, true, 0, 'S'},
+        {dhcpv6_always, false, 0, 'S'},
+    };
+    for (const auto& it : cases) {
+        router_is_there = it.router;
+        flags = it.flags;
+        dmSetUint32(key_dhcpv6_policy, it.policy == dhcpv6_always ? dhcpv6_by_router : dhcpv6_always);
+        seconds(1);
+        dmSetUint32(key_dhcpv6_policy, it.policy);
+        seconds(20);
+        dhcp.clear();
+        seconds(300);
+        EXPECT_EQ(dhcp.empty() ? 0 : dhcp.back(), it.message)
+            << it.policy << " " << it.router << " " << int(it.flags);
+    }
+}
+
+TEST_F(Ipv6ManagerTest, AManualAddressIsASetting) {
+    start();
+    seconds(10);
+    request("2001:db8:9::1");
+    seconds(3);
+    EXPECT_EQ(addresses(), "L0 M9 R1 ");
+    request("2001:db8:8::1"); // the report of the old one's end comes after the new one
+    seconds(3);
+    EXPECT_EQ(addresses(), "L0 M8 R1 ");
+
+    switchIpv6(0);
+    seconds(10);
+    EXPECT_EQ(ipv6Addresses(test_interface).size(), 0u);
+    request("2001:db8:7::1"); // set while IPv6 is off
+    seconds(1);
+    switchIpv6(1);
+    seconds(10);
+    EXPECT_EQ(addresses(), "L0 M7 R1 ");
+
+    request("2001:db8:7::1", 0); // kept, but not used
+    seconds(3);
+    EXPECT_EQ(addresses(), "L0 M7 R1 ");
+    EXPECT_EQ(ipv6Addresses(test_interface).size(), 2u);
+    request("::");
+    seconds(3);
+    EXPECT_EQ(addresses(), "L0 R1 ");
+}
+
+TEST_F(Ipv6ManagerTest, AddressesThatSomebodyElseHasAreNotUsed) {
+    taken = {addressOf("2001:db8:1::ff:fe00:3"), addressOf("2001:db8:9::1")};
+    start();
+    seconds(10);
+    EXPECT_EQ(addresses(), "L0 ");
+    EXPECT_EQ(warning(), 0x65u);
+    for (int i = 0; i < 50; ++i) {
+        advertise();
+        seconds(1);
+    }
+    EXPECT_EQ(logged, 1) << "each advertisement asks for it again";
+    request("2001:db8:9::1");
+    seconds(3);
+    EXPECT_EQ(addresses(), "L0 ");
+    EXPECT_EQ(logged, 2);
+    request("2001:db8:9::2");
+    seconds(3);
+    EXPECT_EQ(addresses(), "L0 M9 ");
+    EXPECT_EQ(warning(), 0x65u) << "the warning about the manual one is gone";
+}
+
+TEST_F(Ipv6ManagerTest, ServicesStopAndStartWithIpv6) {
+    key_ipv6_app_registration.set(0x701);
+    start();
+    EXPECT_EQ(loamKeyTcpConfigTCPIPv6State.get(), 0u);
+    seconds(5);
+    EXPECT_EQ(loamKeyTcpConfigTCPIPv6State.get(), 1u);
+    key_ipv6_app_acknowledgement.set(0x701);
+    switchIpv6(0);
+    seconds(1);
+    EXPECT_EQ(loamKeyTcpConfigTCPIPv6State.get(), 0u);
+    EXPECT_FALSE(ipv6Addresses(test_interface).empty()) << "the service has still to finish";
+    key_ipv6_app_acknowledgement.set(0x700);
+    seconds(1);
+    EXPECT_TRUE(ipv6Addresses(test_interface).empty());
+    switchIpv6(1);
+    seconds(5); // this time it does not answer
+    EXPECT_EQ(loamKeyTcpConfigTCPIPv6State.get(), 1u);
+    switchIpv6(0);
+    seconds(4);
+    EXPECT_TRUE(ipv6Addresses(test_interface).empty());
+}
+
+} // namespace vireo
