@@ -49,7 +49,7 @@ bool stage(ConfigSession& session, const Wishes& wishes) {
             return false;
     index = 0;
     for (const std::string& name : wishes.search_list)
-        if (!passes(session.set(key_dns_search_list, name.c_str(), index++))) return false;
+        if (!passes(session.set(key_dns_search_list, name.data(), int(name.size()), index++))) return false;
     return true;
 }
 

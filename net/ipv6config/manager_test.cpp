@@ -67,11 +67,42 @@ struct Ipv6ManagerTest : testing::Test {
         peer.send(ethernetFrame(ipv6_type, icmpv6(peer_ipv6, all_nodes, message)));
     }
 
+    // A server that leases `leases` and says what `parameters` has.
+    Bytes asked; // the last question
+    std::vector<Ipv6Bytes> leases;
+    Bytes parameters;
+    static Bytes option(uint16_t code, const Bytes& value) {
+        return Bytes{uint8_t(code >> 8), uint8_t(code), uint8_t(value.size() >> 8), uint8_t(value.size())} +
+               value;
+    }
+    void serve(const Bytes& frame) {
+        asked.assign(frame.begin() + 62, frame.end());
+        if (leases.empty() || asked[0] == 9) return;
+        Bytes association = {0, 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0};
+        for (const Ipv6Bytes& lease : leases)
+            association = association + option(5, Bytes(lease.begin(), lease.end()) +
+                                                      Bytes{0, 0, 0x0E, 0x10, 0, 0, 0x1C, 0x20});
+        const Bytes client(asked.begin() + 4, asked.begin() + 4 + 4 + asked[7]);
+        const Bytes reply = Bytes{uint8_t(asked[0] == 1 ? 2 : 7), asked[1], asked[2], asked[3]} + client +
+                            option(2, {0, 2, 0, 3, 1, 2, 3}) + option(3, association) + parameters;
+        Ipv6Bytes card;
+        std::copy_n(&frame[22], card.size(), card.begin());
+        const uint8_t high = uint8_t((reply.size() + 8) >> 8), low = uint8_t(reply.size() + 8);
+        Bytes datagram = Bytes{547 >> 8, 547 & 0xFF, 546 >> 8, 546 & 0xFF, high, low, 0, 0} + reply;
+        const uint16_t sum =
+            internetSum(Bytes(peer_ipv6.begin(), peer_ipv6.end()) + Bytes(card.begin(), card.end()) +
+                        Bytes{0, 0, high, low, 0, 0, 0, 17} + datagram);
+        std::memcpy(&datagram[6], &sum, sizeof sum);
+        peer.send(ethernetFrame(ipv6_type, ipv6Packet(17, peer_ipv6, card, datagram),
+                                Bytes(test_station, test_station + mac_length)));
+    }
+
     void onFrame(const Bytes& frame) {
         if (loadBig16(&frame[12]) != ipv6_type) return;
         const uint8_t protocol = frame[20], type = frame[54];
         if (protocol == 17 && loadBig16(&frame[56]) == 547)
             dhcp += frame[62] == 1 ? 'S' : frame[62] == 11 ? 'I' : '?';
+        if (protocol == 17 && loadBig16(&frame[56]) == 547) serve(frame);
         if (protocol != 58) return;
         if (type == 133 && router_is_there) advertise();
         if (type != 135) return;
@@ -193,6 +224,56 @@ TEST_F(Ipv6ManagerTest, AddressesThatSomebodyElseHasAreNotUsed) {
     seconds(3);
     EXPECT_EQ(addresses(), "L0 M9 ");
     EXPECT_EQ(warning(), 0x65u) << "the warning about the manual one is gone";
+}
+
+TEST_F(Ipv6ManagerTest, OneLeaseThatNobodyElseHasIsUsed) {
+    router_is_there = false;
+    leases = {addressOf("2001:db8:4::1"), addressOf("2001:db8:5::1"), addressOf("2001:db8:6::1")};
+    taken = {leases[0]};
+    start();
+    seconds(30);
+    EXPECT_EQ(addresses(), "D5 L0 ");
+    EXPECT_EQ(logged, 1);
+    EXPECT_NEAR(ipv6GetIPv6Info().back().valid, 7200, 30);
+    seconds(24 * 3600);
+    EXPECT_EQ(addresses(), "D5 L0 ");
+    leases.clear(); // the server is gone
+    seconds(7300);
+    EXPECT_EQ(addresses(), "L0 ");
+    EXPECT_EQ(ipv6Addresses(test_interface).size(), 1u);
+}
+
+TEST_F(Ipv6ManagerTest, AServerNamesTheDeviceUnlessAPersonHas) {
+    router_is_there = false;
+    leases = {addressOf("2001:db8:4::1")};
+    const Bytes none(16), name = {0, 5, 'g', 'i', 'v', 'e', 'n', 3, 'l', 'a', 'b', 0};
+    const Ipv6Bytes server = addressOf("2001:db8::53");
+    parameters = option(23, none + Bytes(server.begin(), server.end())) +
+                 option(24, {3, 'o', 'n', 'e', 0, 3, 't', 'w', 'o', 0}) + option(39, name);
+    start();
+    seconds(1);
+    {
+        ConfigSession session(source_manual | session_read_write);
+        ASSERT_EQ(session.set(key_host_name, "mine"), 0);
+        ASSERT_EQ(session.set(key_domain_name, "own.example"), 0);
+        ASSERT_EQ(session.commit(), 0);
+    }
+    ConfigSession somebody(source_web | session_read_write); // is in the way for a while
+    seconds(60);
+    EXPECT_EQ(key_ipv6_domain_name.get(), "");
+    somebody.abort();
+    seconds(5);
+    EXPECT_EQ(key_host_name.get(), "mine");
+    EXPECT_EQ(key_ipv6_domain_name.get(), "lab");
+    Ipv6Bytes stored;
+    EXPECT_EQ(dmGetStruct(key_ipv6_dns_servers, &stored), 16);
+    EXPECT_EQ(stored, server);
+    char suffix[256] = "";
+    EXPECT_EQ(dmGetUniCode(key_dns_search_list, suffix, sizeof suffix, 1), 3);
+    EXPECT_STREQ(suffix, "two");
+    const Bytes sent_name = {1, 4,   'm', 'i', 'n', 'e', 3,   'o', 'w', 'n',
+                             7, 'e', 'x', 'a', 'm', 'p', 'l', 'e', 0};
+    EXPECT_NE(std::search(asked.begin(), asked.end(), sent_name.begin(), sent_name.end()), asked.end());
 }
 
 TEST_F(Ipv6ManagerTest, ServicesStopAndStartWithIpv6) {
