@@ -33,6 +33,7 @@ bool canRestart() {
 
 // The new program inherits the processor, the blocked signals and the open files of the calling thread.
 void restart() {
+    ::alarm(0); // it would ring in the new program
     pin(false);
     sigset_t none;
     sigemptyset(&none);
