@@ -1,5 +1,6 @@
 #include "datastore/logging_manager.h"
 
+#include "board/kernel/console.h"
 #include "datastore/diagnostic_pages.h"
 #include "datastore/dm.h"
 #include "datastore/fail.h"
@@ -127,6 +128,12 @@ void LoggingManager::tellFailure(uint32_t error_word, uint32_t code_word, TaskId
     std::memcpy(failure, logBuff, sizeof failure);
     if (failed != taskIdSelf()) taskSuspend(failed);
     dmSemMGiveForce();
+    const char* name = taskName(failed);
+    const bool stops = behaviors[errorBehavior].link_mode == card_stops;
+    kernel::tellOperator(("\n*** Task \"" + std::string(name ? name : "") + "\" has failed, and " +
+                          (stops ? "the print server stops" : "printing ends") +
+                          " in 90 seconds. The console says why.\n")
+                             .c_str());
     const std::string calls = failedCalls(failed);
     eztConsoleOut(calls.data(), static_cast<int>(calls.size()));
 

@@ -6,6 +6,7 @@
 #include "platform/watchdog.h"
 #include "printerlink/hlio.h"
 #include "printerlink/test_link.h"
+#include "tests/support/end_of_tests.h"
 
 #include <algorithm>
 
@@ -21,6 +22,7 @@ BareLink& startedLink() {
         vxwInit();
         taskLibInit();
         wdLibInit();
+        endAsTestsDo();
         auto* link = new BareLink;
         link->introduce();
         return link;

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <fcntl.h>
 #include <poll.h>
 #include <sys/stat.h>
@@ -18,6 +19,7 @@ namespace {
 
 int input = -1;
 bool echoes = false;
+bool reads_console = true; // who has started the program
 std::atomic<int> output{STDOUT_FILENO};
 std::atomic<size_t> lost{0};
 
@@ -57,6 +59,7 @@ size_t pass(const char* text, size_t length) {
 void connectConsole(int new_input, int new_output) {
     input = new_input;
     echoes = isatty(input);
+    reads_console = new_output == STDOUT_FILENO;
     output = new_output < 0 ? -1 : openForItself(new_output);
     lost = 0;
 }
@@ -70,6 +73,12 @@ void writeConsole(const char* text, size_t length) {
         if (pass(note, static_cast<size_t>(size)) > 0) lost = 0;
     }
     lost += length - pass(text, length);
+}
+
+void tellOperator(const char* text) {
+    KeepErrno keep;
+    if (!reads_console) [[maybe_unused]]
+        const ssize_t written = ::write(STDERR_FILENO, text, std::strlen(text));
 }
 
 void printConsole(const char* format, ...) {

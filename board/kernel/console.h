@@ -15,6 +15,9 @@ void connectConsole(int input, int output);
 void writeConsole(const char* text, size_t length);
 void printConsole(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
+// For the person who has started the program, and may not read the console: into the program's output. (any)
+void tellOperator(const char* text);
+
 inline constexpr int console_closed = -1;
 int readConsole(); // waits for a character; `console_closed` at the end of the input
 

@@ -12,6 +12,7 @@
 #include "net/drivers/rtl_driver.h"
 #include "net/drivers/umac_control.h"
 #include "net/drivers/umac_driver.h"
+#include "tests/support/end_of_tests.h"
 #include "tests/support/network/real_port.h"
 
 #include <cassert>
@@ -108,6 +109,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     for (const int signal : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL})
         std::signal(signal, SIG_DFL); // the fuzzer catches them itself, to keep the input
     startNetwork();
+    endAsTestsDo();
 
     const char* card = std::getenv("CARD");
     const bool is_rtl = card && !std::strcmp(card, "rtl");

@@ -7,6 +7,7 @@
 #include "datastore/nm.h"
 #include "net/capture/capture.h"
 #include "platform/alarm.h"
+#include "tests/support/end_of_tests.h"
 #include "tests/support/network/ip_manager.h"
 
 #include <cstdlib>
@@ -32,6 +33,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     static AnyAddress stack;
     kernel::start({.clock = kernel::Clock::jumping});
     startPlatform();
+    endAsTestsDo();
     tmInit();
     nmInit();
     dmInit(1, dm_mode_no_writer);

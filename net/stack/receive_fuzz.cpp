@@ -7,6 +7,7 @@
 #include "net/stack/hooks.h"
 #include "net/stack/interface.h"
 #include "platform/task.h"
+#include "tests/support/end_of_tests.h"
 #include "tests/support/network/frames.h"
 #include "tests/support/network/wire_port.h"
 
@@ -119,6 +120,7 @@ void serveDatagrams(int family, int type, int protocol) {
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
     kernel::start({.clock = kernel::Clock::jumping});
     startPlatform();
+    endAsTestsDo();
     port = &WirePort::start();
     peer = new ethernet::TestWire::Peer(*new ethernet::TestWire(port->jack));
     netmac_init();

@@ -6,14 +6,18 @@
 #include "board/kernel/kernel.h"
 
 #include <cstdio>
-#ifdef __SANITIZE_ADDRESS__
-#include <sanitizer/lsan_interface.h>
-#endif
+#include <cstdlib>
+
+// Only there when the program is built with the leak checker.
+extern "C" __attribute__((weak)) void __lsan_do_leak_check();
 
 [[noreturn]] inline void endOfTests(int result) {
     std::fflush(nullptr);
-#ifdef __SANITIZE_ADDRESS__
-    __lsan_do_leak_check(); // ends the program when it finds some
-#endif
+    if (__lsan_do_leak_check) __lsan_do_leak_check(); // ends the program when it finds some
     kernel::halt(result);
+}
+
+// For fuzzers, whose main function is another's: once, when the platform has started.
+inline void endAsTestsDo() {
+    std::atexit([] { endOfTests(0); });
 }
