@@ -28,11 +28,14 @@
 #include "startup/port_access.h"
 #include "startup/sequence.h"
 #include "texts/texts.h"
+#include "web/printer_facts.h"
+#include "web/server.h"
 
 namespace vireo {
 
 // Keys and registrations
 static constexpr StartStep ztInitializeAppTable[] = {
+    {"web server's settings", createWebSettings}, // which the certificates change
     {"SNMP agent", snmpInit},
     {"secure storage", createSecStorage},
     {"certificates and TLS", vireoSecUtilsInit},
@@ -72,6 +75,8 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"name resolver", resolverCfgInit},
     {"printing the configuration page", cfgPrintMgrAppInit},
     {"diagnostics", diagAppStartUp},
+    {"what the pages say of the printer", startPrinterFacts},
+    {"web server", ewaTaskStart},
 };
 
 const Product this_product{.initialise = ztInitializeAppTable, .activate = ztActivateAppTable};

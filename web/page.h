@@ -31,6 +31,8 @@ std::string ztwebGetNlsMessage(http::EwsContext* context, int text, std::string_
                                std::string_view second = ""); // with %1 and %2 filled in
 int ewaGetLang(http::EwsContext* context); // the language (texts/language.h) that the reader gets
 
+const char* ofRequest(http::EwsContext* context, std::string text); // kept until the request is over
+
 // ------------------------------------------------------------------------------------------ what became of a form
 //
 // A submit callback says what came of it, line by line, and names the page that shows it. Every page begins with the lines of

@@ -166,7 +166,13 @@ void EwsContext::openMessage() {
         headers += "Allow: " + answer.detail + "\r\n";
         break;
     }
-    page = answer.text.empty() ? plainPage(answer.status, text) : answer.text;
+    const auto document = kit().hooks.ewaErrorDocument;
+    const char* path =
+        document && answer.text.empty() && answer.status >= 400 ? document(this, answer.status) : nullptr;
+    const Document* told = path ? kit().find(path) : nullptr;
+    page = told                  ? renderPage(*this, *told, headers)
+           : answer.text.empty() ? plainPage(answer.status, text)
+                                 : answer.text;
     writeHead(answer.status, "text/html;charset=utf-8", static_cast<int64_t>(page.size()), headers);
     if (!isHead()) body_left = page;
 }

@@ -116,6 +116,10 @@ const __INTERNALARCHIVE* ewsDocumentInstallArchive(const __INTERNALARCHIVE* arch
     return archive;
 }
 
+int ewsDocumentExists(const char* path) {
+    return kit().find(path) != nullptr;
+}
+
 EwsConnection* ewsNetHTTPStart(EwaNetHandle* handle) {
     return start(handle, false);
 }
@@ -135,6 +139,13 @@ int ewsNetWantsInput(const EwsConnection* connection) {
     // Input that waits because the client does not read its last reply is its own doing.
     bool we_are_slow = context.suspended || context.phase == Phase::body || context.phase == Phase::forwarding;
     return connection->input.empty() || !we_are_slow;
+}
+
+Stage ewsNetStage(const EwsConnection* connection) {
+    using Phase = EwsContext::Phase;
+    const EwsContext& context = connection->context;
+    if (context.phase == Phase::head && !context.answered()) return Stage::awaits_request;
+    return context.phase == Phase::body ? Stage::receives : Stage::answers;
 }
 
 int ewsNetAwaitsClient(const EwsConnection* connection) {

@@ -65,6 +65,8 @@ struct Hooks {
     int (*ewaAuthCheckBasic)(EwsContext* context, const char* realm, const char* user, const char* password);
     // No such document: the path of one to serve in its place, or null for "404 Not Found".
     const char* (*ewaDocumentFault)(EwsContext* context, const char* path);
+    // An error without a page of its own: the path of the document that tells it, or null for a plain page. The status stays.
+    const char* (*ewaErrorDocument)(EwsContext* context, int status);
     // The host's name or address for requests that do not name it.
     const char* (*ewaNetLocalHostName)(EwsContext* context);
     // A form uploads a file. Returns the transfer's handle for the write and close callbacks of the file system
@@ -91,6 +93,8 @@ int ewsRun();
 // Adds the pages of an archive; earlier archives win. Null when the archive is damaged.
 const __INTERNALARCHIVE* ewsDocumentInstallArchive(const __INTERNALARCHIVE* archive);
 
+int ewsDocumentExists(const char* path); // 1 when an archive has it
+
 // ------------------------------------------------------------------------------------------------ connections
 
 // A connection was accepted; for TLS call the second, with its first decrypted data.
@@ -102,6 +106,14 @@ int ewsNetHTTPReceive(EwsConnection* connection, EwaNetBuffer* chain);
 
 // 0 while data that was received still waits for a request that cannot take it: leave the socket unread.
 int ewsNetWantsInput(const EwsConnection* connection);
+
+// Where the connection stands.
+enum class Stage {
+    awaits_request, // nothing has come, or only a part of a head
+    receives,       // the request's body is coming in
+    answers
+};
+Stage ewsNetStage(const EwsConnection* connection);
 
 // 1 when it is the client who keeps the other side waiting: only then its idle time counts. A print job whose printer
 // is out of paper must not be cut off.

@@ -1,0 +1,173 @@
+#include "web/access.h"
+
+#include "datastore/dm.h"
+#include "datastore/syslog.h"
+#include "net/ipconfig/host_access.h"
+#include "settings/names.h"
+#include "settings/proxy.h"
+#include "web/connection.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+
+namespace vireo {
+
+using namespace http;
+
+namespace {
+
+constexpr Key count_denied = 0x084D0002, denied_client = 0x204D0003;
+constexpr char discovery_endpoint[] = "/StableWSDiscoveryEndpoint/schemas-xmlsoap-org_ws_2005_04_discovery";
+constexpr char toolkit_proxy[] = "qv Proxy/2.0"; // of the maker's device toolkit
+
+bool isEither(std::string_view text, std::initializer_list<std::string_view> choices) {
+    return std::ranges::find(choices, text) != choices.end();
+}
+
+std::string contentType(EwsContext* context) {
+    char type[256] = "";
+    ewsCGIContentType(context, type, sizeof type);
+    std::string name(type, std::strcspn(type, "; "));
+    std::ranges::transform(name, name.begin(), [](unsigned char c) { return std::tolower(c); });
+    return name;
+}
+
+bool isForPrinterAlone(std::string_view url) {
+    return isEither(url, {"/pwd_sync.htm", "/cert_sync.htm"}) || url.find("/CertSync.asmx") != url.npos;
+}
+
+// While the pages are switched off. What it lets through reaches other applications and the printer, never our own pages.
+bool isURLAllowed(EwsContext* context, std::string_view url) {
+    if (webPort(context) == printer_tls_port) return true;
+    if (url.starts_with("/qv/device/")) return url != "/qv/device/this.PageDispatcher";
+    if (isForPrinterAlone(url)) return hasPrinterServer();
+    return url == discovery_endpoint || url == "/qv/xdm/orvane/xdm.qvs" ||
+           isEither(contentType(context), {"application/soap+xml", "text/xml", "application/ipp"});
+}
+
+bool isAlwaysPlain(EwsContext* context, std::string_view url) {
+    const char* agent = ewsContextUserAgent(context);
+    return contentType(context) == "application/ipp" || url == discovery_endpoint ||
+           (hasPrinterServer() && isForPrinterAlone(url)) ||
+           (agent && std::string_view(agent).starts_with(toolkit_proxy));
+}
+
+const char* refuse(EwsContext* context, EwsStatus status) {
+    ewsContextSendError(context, status);
+    return "/";
+}
+
+const char* refuseHost(EwsContext* context) {
+    dmIncrement(count_denied, 1);
+    dmSetIpAddr(denied_client, clientIpv4(context));
+    return refuse(context, ews_http_status_403);
+}
+
+const char* sendToHttps(EwsContext* context, std::string_view url) {
+    constexpr size_t longest_url = 733, longest = 999;
+    if (url.size() >= longest_url) url = "/";
+    const char* host = ewsContextHost(context);
+    const std::string address = host && std::strlen(host) < 256 ? host : "";
+    std::string target = secureAddress(address, getAddrDetails(context), webPort(context)) + std::string(url);
+    char query[longest];
+    if (ewsCGIQueryStringEscaped(context, query, sizeof query) &&
+        target.size() + 1 + std::strlen(query) <= longest)
+        target.append("?").append(query);
+    const char* kept = ofRequest(context, target);
+    ewsContextSendRedirect(context, kept);
+    return kept;
+}
+
+// What was asked for, in the order of its rules; null: as it stands.
+const char* otherDocument(EwsContext* context, std::string_view url) {
+    constexpr std::string_view old_folder = "/qv/orvane";
+    if (url.starts_with("/log") || url == "/build.html") return "/nofile.html";
+    if (!hasPrinterServer()) {
+        if (url == "/" && contentType(context) == "application/ipp") return nullptr;
+        if (isEither(url, {"/", "/index.html"}))
+            return ewsAuthorizationHeader(context) ? "/authredirect.html" : "/index.html";
+    }
+    char query[256] = "";
+    ewsCGIQueryString(context, query, sizeof query);
+    if (url == "/qv/orvane/index.html" || (url == "/" && std::strstr(query, "Lang="))) return "/index.html";
+    if (url == old_folder || url == "/qv/orvane/") return "/tcp_summary.htm";
+    if (url.starts_with("/qv/orvane/")) return ofRequest(context, std::string(url.substr(old_folder.size())));
+    return nullptr;
+}
+
+} // namespace
+
+bool hasPrinterServer() {
+    int length = 0;
+    return dmGetLength(key_port_replaced + http_port, &length) == 0;
+}
+
+std::string secureAddress(const std::string& host, const std::string& local_address, uint16_t port) {
+    const bool has_brackets = host.starts_with('[');
+    const size_t end = has_brackets ? host.find(']') : host.find(':');
+    std::string name = has_brackets && end != host.npos ? host.substr(1, end - 1) : host.substr(0, end);
+    const size_t colon = host.find(':', has_brackets ? std::min(end, host.size()) : 0);
+    const int asked = colon == host.npos ? 0 : std::atoi(host.c_str() + colon + 1);
+    const bool is_this_machine = name == "localhost" || name.starts_with("127.") || name == "::1";
+    if (name.empty()) name = local_address;
+    std::string result = "https://" + (name.find(':') == name.npos ? name : "[" + name + "]");
+    if (is_this_machine && asked > port) result += ":" + std::to_string(asked - port + https_port);
+    return result;
+}
+
+const char* ewaURLHook(EwsContext* context, const char* path) {
+    const std::string_view url = path;
+    ewsContextNetHandle(context)->page.signs_out = url == "/orvanelogoff.htm";
+    const auto contains = [&](std::string_view part) { return url.find(part) != url.npos; };
+    const bool are_pages_off = !key_web_enabled.get();
+    if (are_pages_off && !isURLAllowed(context, url)) {
+        ewsContextSetAbort(context);
+        return path;
+    }
+    if (url == "/dld_param.htm/config" && (ewsContextMethod(context) != Method::post ||
+                                           contentType(context) == "application/x-www-form-urlencoded"))
+        return refuse(context, ews_http_status_404);
+    if (contains("/CertSync.asmx") && !ewsContextNetHandle(context)->isLocal())
+        return refuse(context, ews_http_status_404);
+    if (contains("<") || contains(">") || contains("%3C") || contains("%3E")) return "/nofile.html";
+    if (url == "/style.css") return nullptr; // for refused hosts, too: they see a page that says so
+    if (key_web_checks_access.get() && clientIpv4(context) && !tcpValidateHost(clientIpv4(context)))
+        return refuseHost(context);
+    if (webPort(context) == printer_tls_port) return nullptr; // all of it is the printer's
+
+    const bool is_plain = !ewsContextIsSecure(context);
+    const HttpsState https = key_https_state.get();
+    if (is_plain && !isAlwaysPlain(context, url)) {
+        if (https == https_off) {
+            ewsContextNetHandle(context)->page.makes_certificate = true;
+            return refuse(context, ews_http_status_503);
+        }
+        if (https == https_required || url == "/welcome.html") return sendToHttps(context, url);
+    }
+    if (are_pages_off) return nullptr;
+    return otherDocument(context, url);
+}
+
+const char* errorDocument(EwsContext* context, int status) {
+    PageState& page = ewsContextNetHandle(context)->page;
+    page.status = status;
+    if (status == ews_http_status_403) return "/AuthFailed.htm";
+    if (status == ews_http_status_503 && page.makes_certificate) return "/HttpsDisabled.htm";
+    return "/error.htm";
+}
+
+// ------------------------------------------------------------------------------------------------------------ password
+
+int ewaAuthCheckBasic(EwsContext* context, const char*, const char*, const char* password) {
+    if (!password || ewsContextNetHandle(context)->page.signs_out) return 0;
+    if (key_admin_password.get() != password) return 0;
+    ewsContextSetAuthenticated(context);
+    return 1;
+}
+
+void followPassword() {
+    key_admin_password.get().empty() ? ewsAuthRealmDisable("Master") : ewsAuthRealmEnable("Master");
+}
+
+} // namespace vireo

@@ -1,0 +1,7 @@
+#pragma once
+
+namespace vireo {
+
+void installArchives(); // all pages
+
+} // namespace vireo

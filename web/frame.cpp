@@ -1,0 +1,339 @@
+#include "web/frame.h"
+
+#include "datastore/dm.h"
+#include "settings/card.h"
+#include "settings/names.h"
+#include "settings/printer.h"
+#include "web/connection.h"
+#include "web/home.h"
+#include "web/language.h"
+#include "web/page_table.h"
+#include "web/printer_server.h"
+
+#include <algorithm>
+
+namespace vireo {
+
+using namespace http;
+
+namespace {
+
+PageState& stateOf(EwsContext* context) {
+    return ewsContextNetHandle(context)->page;
+}
+
+const PageRow& rowOf(EwsContext* context) {
+    static constexpr PageRow unknown{"", text_web_home};
+    const PageRow* row = stateOf(context).row;
+    return row ? *row : unknown;
+}
+
+bool isEnglish(EwsContext* context) {
+    return ewaGetLang(context) == language_english;
+}
+
+bool exists(std::string_view page) {
+    return ewsDocumentExists(std::string(page.substr(0, page.find('?'))).c_str());
+}
+
+// The row of an {{each}} among those that are shown; null behind the last.
+template<class Row, class IsShown>
+const Row* shownRow(EwsContext* context, std::span<const Row> rows, IsShown isShown) {
+    int number = ewsContextIteratorN(context);
+    for (const Row& row : rows)
+        if (isShown(row) && --number == 0) return &row;
+    return nullptr;
+}
+
+const char* pageOf(const MenuRow& row) {
+    for (const char* page : row.pages)
+        if (page && exists(page)) return page;
+    return nullptr;
+}
+const MenuRow* menuRowOf(EwsContext* context) {
+    return shownRow(context, menuRows(), pageOf);
+}
+
+const TabRow* tabRowOf(EwsContext* context) {
+    const TabSet* tabs = rowOf(context).tabs;
+    return shownRow(context, tabs ? tabs->rows : std::span<const TabRow>(),
+                    [](const TabRow& row) { return exists(row.page) && (!row.is_shown || row.is_shown()); });
+}
+
+} // namespace
+
+// ----------------------------------------------------------------------------------------------------------- the page
+
+const char* page(EwsContext* context, const char* path) {
+    stateOf(context).row = pageRow(path);
+    return "/frame_top.htm";
+}
+
+std::string pageHeading(EwsContext* context) {
+    const PageState& state = stateOf(context);
+    if (state.status == 404) return ztwebGetNlsStr(context, text_web_not_found);
+    if (state.status == 413) return ztwebGetNlsStr(context, text_web_too_large);
+    if (state.status == 401)
+        return ztwebGetNlsStr(context, state.signs_out ? text_web_signed_out : text_web_not_signed_in);
+    return ztwebGetNlsStr(context, rowOf(context).title);
+}
+
+bool hasHeading(EwsContext* context) { // the home page begins with the printer's state
+    return &rowOf(context) != pageRow("/index.html");
+}
+std::string mainClass(EwsContext* context) {
+    return hasHeading(context) ? "narrow" : "home";
+}
+std::string presentLanguage(EwsContext* context) {
+    const Language* language = nlsCheckLanguageTable(ewaGetLang(context));
+    return language ? language->native_name : "English";
+}
+std::string hostRefusedText(EwsContext* context) {
+    return ztwebGetNlsMessage(context, text_web_host_refused_why, getClientIPAddr(context));
+}
+
+std::string pageTitle(EwsContext* context) {
+    const PageState& state = stateOf(context);
+    std::string title = pageHeading(context);
+    if (&rowOf(context) == pageRow("/index.html")) title = stateHeading(context);
+    if (refusals(context))
+        title = refusalsHeading(context) + " - " + title;
+    else if (!state.results.empty())
+        title = state.results.front().heading;
+    return title + " - " + key_host_name.get();
+}
+
+std::string pageLanguage(EwsContext* context) {
+    return languageCode(ewaGetLang(context));
+}
+
+uint32_t refreshSeconds(EwsContext* context) {
+    const int seconds = rowOf(context).refresh;
+    return seconds < 0 ? key_page_refresh.get() : static_cast<uint32_t>(seconds);
+}
+
+// ------------------------------------------------------------------------------------------------------- the masthead
+
+std::string printerName(EwsContext* context) {
+    const std::string model = dmGetText(key_printer_model);
+    return model.empty() ? ztwebGetNlsStr(context, text_web_unknown) : model;
+}
+
+std::string deviceLine(EwsContext* context) {
+    return key_host_name.get() + " / " + getAddrDetails(context) + " / " + printerName(context);
+}
+
+bool hasPassword() {
+    return !key_admin_password.get().empty();
+}
+bool isSignedIn(EwsContext* context) {
+    return hasPassword() && ewsContextIsAuthenticated(context);
+}
+bool mayConfigure(EwsContext* context) {
+    return !hasPassword() || ewsContextIsAuthenticated(context);
+}
+
+std::string cardModel() {
+    return dmGetText(cKeyVrProdName);
+}
+
+std::string helpPage(EwsContext* context) {
+    const Language* language = nlsCheckLanguageTable(ewaGetLang(context));
+    const std::string page =
+        std::string("/help/") + (language && language->code ? language->code : "engl") + "/ewshelp.htm";
+    return exists(page) ? page : "/help/engl/ewshelp.htm";
+}
+
+// ---------------------------------------------------------------------------------------------------------- the areas
+
+static bool isHome(EwsContext* context) {
+    return rowOf(context).menu == MenuItem::none;
+}
+
+bool areaRow(EwsContext* context) {
+    const int number = ewsContextIteratorN(context);
+    if (!printerTabs().empty()) return static_cast<size_t>(number) <= printerTabs().size();
+    return number == 1 || (number == 2 && mayConfigure(context));
+}
+
+static const PrinterTab* printerTab(EwsContext* context) {
+    const auto number = static_cast<size_t>(ewsContextIteratorN(context));
+    return number <= printerTabs().size() ? &printerTabs()[number - 1] : nullptr;
+}
+
+static bool isOwnArea(EwsContext* context) {
+    const PrinterTab* tab = printerTab(context);
+    return tab ? tab->is_ours : ewsContextIteratorN(context) == 2;
+}
+
+bool areaIsOn(EwsContext* context) {
+    return isOwnArea(context) ? !isHome(context)
+                              : printerTabs().empty() && rowOf(context).path == std::string_view("/index.html");
+}
+
+std::string areaLink(EwsContext* context) {
+    if (isOwnArea(context)) return "/tcp_summary.htm";
+    return printerTab(context) ? printerTab(context)->link : "/";
+}
+
+std::string areaLabel(EwsContext* context) {
+    if (const PrinterTab* tab = printerTab(context); tab && !tab->name.empty()) return tab->name;
+    return ztwebGetNlsStr(context, isOwnArea(context) ? text_web_networking : text_web_home);
+}
+
+std::string areaTitle(EwsContext* context) {
+    if (!isEnglish(context)) return "";
+    if (const PrinterTab* tab = printerTab(context); tab && !tab->is_ours) return tab->title;
+    const bool is_on = areaIsOn(context);
+    if (isOwnArea(context))
+        return is_on ? "Networking tab. This tab is currently selected. You may view and configure the network "
+                       "settings for this device's QV Orvane print server."
+                     : "Networking tab. Click this tab to view and configure the network settings for this "
+                       "device's QV Orvane print server.";
+    return is_on ? "Home tab. This tab is currently selected. Generic information about this device and its QV "
+                   "Orvane print server is being displayed."
+                 : "Home tab. Click this tab to view generic information about this device and its QV Orvane "
+                   "print server.";
+}
+
+// ------------------------------------------------------------------------------------------------------ menu and tabs
+
+bool hasMenu(EwsContext* context) {
+    return !isHome(context) && stateOf(context).status == 0;
+}
+bool menuRow(EwsContext* context) {
+    return menuRowOf(context) != nullptr;
+}
+bool menuIsOn(EwsContext* context) {
+    return menuRowOf(context)->item == rowOf(context).menu;
+}
+std::string menuHeader(EwsContext* context) { // of the first item that is shown below it
+    const MenuRow* row = menuRowOf(context);
+    for (const MenuRow* each = row; each >= menuRows().data(); --each) {
+        if (each != row && pageOf(*each)) return "";
+        if (each->header) return ztwebGetNlsStr(context, each->header);
+    }
+    return "";
+}
+std::string menuLink(EwsContext* context) {
+    return pageOf(*menuRowOf(context));
+}
+std::string menuLabel(EwsContext* context) {
+    return ztwebGetNlsStr(context, menuRowOf(context)->label);
+}
+std::string menuTitle(EwsContext* context) {
+    return isEnglish(context) ? menuRowOf(context)->english_title : "";
+}
+
+bool hasTabs(EwsContext* context) {
+    return rowOf(context).tabs && stateOf(context).status == 0;
+}
+bool tabRow(EwsContext* context) {
+    return tabRowOf(context) != nullptr;
+}
+bool tabIsOn(EwsContext* context) {
+    const PageRow& row = rowOf(context);
+    return std::string_view(tabRowOf(context)->page) == (row.tab ? row.tab : row.path);
+}
+std::string tabLink(EwsContext* context) {
+    return tabRowOf(context)->page;
+}
+std::string tabLabel(EwsContext* context) {
+    return ztwebGetNlsStr(context, tabRowOf(context)->label);
+}
+
+// ------------------------------------------------------------------------------------------------------------ results
+
+namespace {
+
+const ResultLine* lineOf(EwsContext* context, bool is_refusal) {
+    return shownRow(context, std::span<const ResultLine>(stateOf(context).results),
+                    [&](const ResultLine& line) { return line.control.empty() != is_refusal; });
+}
+
+} // namespace
+
+int refusals(EwsContext* context) {
+    return static_cast<int>(std::ranges::count_if(
+        stateOf(context).results, [](const ResultLine& line) { return !line.control.empty(); }));
+}
+std::string refusalsHeading(EwsContext* context) {
+    const int count = refusals(context);
+    return count == 1 ? ztwebGetNlsStr(context, text_web_refused_one)
+                      : ztwebGetNlsMessage(context, text_web_refused, std::to_string(count));
+}
+bool refusalRow(EwsContext* context) {
+    return lineOf(context, true) != nullptr;
+}
+std::string refusalLink(EwsContext* context) {
+    return "#" + lineOf(context, true)->control;
+}
+std::string refusalLabel(EwsContext* context) {
+    return lineOf(context, true)->heading;
+}
+std::string refusalReason(EwsContext* context) {
+    return lineOf(context, true)->sentence;
+}
+bool resultRow(EwsContext* context) {
+    return lineOf(context, false) != nullptr;
+}
+std::string resultClass(EwsContext* context) {
+    const Outcome outcome = lineOf(context, false)->outcome;
+    return outcome == Outcome::good ? "good" : outcome == Outcome::warn ? "warn" : "bad";
+}
+std::string resultHeading(EwsContext* context) {
+    return lineOf(context, false)->heading;
+}
+std::string resultSentence(EwsContext* context) {
+    return lineOf(context, false)->sentence;
+}
+std::string nextPage(EwsContext* context) {
+    return stateOf(context).next;
+}
+
+int errorStatus(EwsContext* context) {
+    return stateOf(context).status;
+}
+bool hasSignedOut(EwsContext* context) {
+    return stateOf(context).signs_out;
+}
+
+// ---------------------------------------------------------------------------------------------------------- languages
+
+namespace {
+
+int shownLanguage(EwsContext* context) {
+    int number = ewsContextIteratorN(context);
+    for (int id = 0; id < most_web_languages; ++id)
+        if (hasTexts(ewaMapStrToLangID(id)) && --number == 0) return id;
+    return -1;
+}
+
+} // namespace
+
+bool languageRow(EwsContext* context) {
+    return shownLanguage(context) >= 0;
+}
+int languageNumber(EwsContext* context) {
+    return shownLanguage(context);
+}
+std::string languageName(EwsContext* context) {
+    const Language* language = nlsCheckLanguageTable(ewaMapStrToLangID(shownLanguage(context)));
+    return language ? language->native_name : "";
+}
+std::string languageOfRow(EwsContext* context) {
+    return languageCode(ewaMapStrToLangID(shownLanguage(context)));
+}
+bool languageIsOn(EwsContext* context) {
+    return ewaMapStrToLangID(shownLanguage(context)) == ewaGetLang(context);
+}
+
+std::string getLangCookie(EwsContext* context) { // remembers what an address has asked for
+    char query[512] = "";
+    ewsCGIQueryString(context, query, sizeof query);
+    const std::string_view text = query;
+    const bool is_asked = text.starts_with("Lang=") || text.find("&Lang=") != text.npos;
+    return is_asked ? std::to_string(ewaMapNLSLangID_To_EWLangID(ewaGetLang(context))) : "";
+}
+
+} // namespace vireo

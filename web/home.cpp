@@ -1,0 +1,241 @@
+#include "web/home.h"
+
+#include "datastore/dm.h"
+#include "net/drivers/port_control.h"
+#include "net/sockets/address_text.h"
+#include "page/page.h"
+#include "settings/addresses.h"
+#include "settings/card.h"
+#include "settings/ipv6.h"
+#include "settings/names.h"
+#include "settings/network_port.h"
+#include "settings/printer.h"
+#include "settings/snmp.h"
+#include "web/page.h"
+#include "web/printer_facts.h"
+
+#include <vector>
+
+namespace vireo {
+
+using namespace http;
+
+// --------------------------------------------------------------------------------------------------- the printer's state
+
+namespace {
+
+struct State {
+    uint32_t error;
+    const char* kind;
+    int name, advice;
+};
+constexpr State states[] = {
+    // What stops the printer comes first
+    {error_jammed, "bad", text_state_jammed, text_do_jammed},
+    {error_door_open, "bad", text_state_door_open, text_do_door_open},
+    {error_no_paper, "bad", text_state_no_paper, text_do_no_paper},
+    {error_no_toner, "bad", text_state_no_toner, text_do_no_toner},
+    {error_offline, "bad", text_state_offline, text_do_offline},
+    {error_service, "bad", text_state_service, text_do_service},
+    {error_low_paper, "warn", text_state_low_paper, text_do_low_paper},
+    {error_low_toner, "warn", text_state_low_toner, text_do_low_toner},
+};
+constexpr State ready{0, "good", text_state_no_error, text_do_wait_for_jobs},
+    printing{0, "good", text_state_printing, 0}, switched_off{0, "bad", text_state_off, text_do_switch_on};
+
+std::vector<const State*> presentStates() {
+    if (!isPrinterThere()) return {&switched_off};
+    std::vector<const State*> present;
+    for (const State& state : states)
+        if (printerFacts().errors & state.error) present.push_back(&state);
+    // Out of paper is also offline; the cause says enough.
+    if (present.size() > 1)
+        std::erase_if(present, [](const State* state) { return state->error == error_offline; });
+    if (present.empty()) present.push_back(dmGetUint32D(key_printer_prints, 0) ? &printing : &ready);
+    return present;
+}
+
+const State* stateOf(EwsContext* context) {
+    const auto present = presentStates();
+    const auto number = static_cast<size_t>(ewsContextIteratorN(context));
+    return number <= present.size() ? present[number - 1] : nullptr;
+}
+
+} // namespace
+
+std::string stateHeading(EwsContext* context) {
+    return ztwebGetNlsStr(context, presentStates().front()->name);
+}
+bool stateRow(EwsContext* context) {
+    return stateOf(context) != nullptr;
+}
+std::string stateClass(EwsContext* context) {
+    return stateOf(context)->kind;
+}
+std::string stateName(EwsContext* context) {
+    return ztwebGetNlsStr(context, stateOf(context)->name);
+}
+std::string stateAdvice(EwsContext* context) {
+    const int advice = stateOf(context)->advice;
+    return advice ? ztwebGetNlsStr(context, advice) : "";
+}
+bool stateIsFirst(EwsContext* context) {
+    return ewsContextIteratorN(context) == 1;
+}
+std::string panelText() {
+    return isPrinterThere() ? dmGetText(key_status_text) : "";
+}
+std::string partClass(uint32_t errors) {
+    return isPrinterThere() && printerFacts().errors & errors ? "bad" : "paper";
+}
+
+// ---------------------------------------------------------------------------------------------------------- the network
+
+std::string shownHostName() {
+    const std::string domain = key_domain_name.get();
+    return key_host_name.get() + (domain.empty() ? "" : "." + domain);
+}
+
+std::string shownAddress(Key key) {
+    uint32_t address = 0;
+    dmGet(key, &address);
+    char text[ipv4_text_size] = "";
+    if (address) inet_ntoa_b(address, text);
+    return text;
+}
+
+bool hasIpv6() {
+    for (int i = 0; i < most_ipv6_addresses; ++i) {
+        qvIPv6AddrInfo_t record;
+        if (dmGetStruct(key_ipv6_addresses, &record, i) > 0 && record.state == 1 && record.type != ipv6_free)
+            return true;
+    }
+    return false;
+}
+bool isNotFirst(EwsContext* context) {
+    return ewsContextIteratorN(context) > 1;
+}
+
+static bool ipv6Record(EwsContext* context, qvIPv6AddrInfo_t* record) {
+    int number = ewsContextIteratorN(context);
+    for (int i = 0; i < most_ipv6_addresses; ++i) {
+        if (dmGetStruct(key_ipv6_addresses, record, i) <= 0) continue;
+        if (record->state == 1 && record->type != ipv6_free && --number == 0) return true;
+    }
+    return false;
+}
+
+bool ipv6Row(EwsContext* context) {
+    qvIPv6AddrInfo_t record;
+    return ipv6Record(context, &record);
+}
+std::string ipv6Address(EwsContext* context) {
+    qvIPv6AddrInfo_t record;
+    char text[ipv6_text_size] = "";
+    if (ipv6Record(context, &record)) inet_ntop(family_ipv6, record.address, text, sizeof text);
+    return text;
+}
+std::string ipv6Prefix(EwsContext* context) {
+    qvIPv6AddrInfo_t record;
+    return ipv6Record(context, &record) ? std::to_string(record.prefixLength) : "";
+}
+std::string ipv6Kind(EwsContext* context) {
+    constexpr int names[] = {0, text_link_local, text_web_kind_stateless, text_service_dhcpv6,
+                             text_web_kind_manual};
+    qvIPv6AddrInfo_t record;
+    return ipv6Record(context, &record) ? ztwebGetNlsStr(context, names[record.type]) : "";
+}
+
+bool isConnected() {
+    return dmGetUint32D(key_port_mau_type, mau_none) != mau_none;
+}
+
+std::string getDataRate(EwsContext* context) {
+    const auto type = static_cast<MauType>(dmGetUint32D(key_port_mau_type, mau_none));
+    const bool is_full = type == mau_10_full || type == mau_100_full || type == mau_1000_full;
+    const char* speed = type == mau_1000_full ? "1 Gbit/s" : type >= mau_100_half ? "100 Mbit/s" : "10 Mbit/s";
+    return std::string(speed) + ", " +
+           ztwebGetNlsStr(context, is_full ? text_web_full_duplex : text_web_half_duplex);
+}
+
+std::string configuredBy(EwsContext* context) {
+    switch (key_method_in_effect.get()) {
+    case method_dhcp:
+        return "DHCP";
+    case method_bootp:
+        return "BOOTP";
+    case method_rarp:
+        return "RARP";
+    case method_auto_ip:
+        return "Auto-IP";
+    case method_default_ip:
+        return ztwebGetNlsStr(context, text_web_default_address);
+    case method_manual:
+        return ztwebGetNlsStr(context, text_web_manual);
+    default:
+        return "";
+    }
+}
+
+std::string getMacAddr() {
+    uint8_t address[6] = {};
+    dmGetStruct(key_mac_address, address, sizeof address);
+    char text[13];
+    std::snprintf(text, sizeof text, "%02X%02X%02X%02X%02X%02X", address[0], address[1], address[2], address[3],
+                  address[4], address[5]);
+    return text;
+}
+
+// ----------------------------------------------------------------------------------------------------------- the device
+
+bool hasSupply() {
+    return isPrinterThere() && supplyLevel() >= 0;
+}
+int supplyLevel() {
+    return printerFacts().supply_level;
+}
+std::string supplyName(EwsContext* context) {
+    const std::string& name = printerFacts().supply_name;
+    return name.empty() ? ztwebGetNlsStr(context, text_web_toner) : name;
+}
+
+std::string pagesPrinted() {
+    return printerFacts().pages < 0 ? "" : std::to_string(printerFacts().pages);
+}
+std::string serialNumber() {
+    return printerFacts().serial_number;
+}
+std::string firmwareRevision() {
+    return dmGetText(cKeyVrFwRev);
+}
+
+std::string getUpTime() {
+    const uint32_t seconds = dmGetUint32D(key_up_time, 0) / 100, days = seconds / 86400;
+    char text[48];
+    std::snprintf(text, sizeof text, "%02uh:%02um:%02us", seconds / 3600 % 24, seconds / 60 % 60, seconds % 60);
+    if (days == 0) return text;
+    return std::to_string(days) + (days == 1 ? " day, " : " days, ") + text;
+}
+
+std::string getSupportInfo(Key key) {
+    const std::string text = dmGetText(key);
+    const bool is_link = key == key_product_support_link || key == key_technical_support_link;
+    return is_link && !text.starts_with("http://") && !text.starts_with("https://") ? "" : text;
+}
+
+bool isAnySupportInfoAvailable() {
+    for (const Key key : {Key(key_admin_name), Key(key_admin_phone), Key(key_product_support_link),
+                          Key(key_technical_support_link)})
+        if (!getSupportInfo(key).empty()) return true;
+    return false;
+}
+
+std::string getConfigPage(EwsContext* context) {
+    constexpr int gap = 10;
+    std::string text;
+    for (int n = 1; const auto line = configPageGetLine(PageKind::all, n, gap, ewaGetLang(context)); ++n)
+        text += line->text + "\n";
+    return text;
+}
+
+} // namespace vireo

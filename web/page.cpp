@@ -1,0 +1,106 @@
+#include "web/page.h"
+
+#include "datastore/syslog.h"
+#include "net/ipconfig/host_access.h"
+#include "net/sockets/address_text.h"
+#include "settings/addresses.h"
+#include "web/connection.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace vireo {
+
+using namespace http;
+
+static PageState& stateOf(EwsContext* context) {
+    return ewsContextNetHandle(context)->page;
+}
+
+const char* ofRequest(EwsContext* context, std::string text) {
+    return stateOf(context).texts.emplace_back(std::move(text)).c_str();
+}
+
+std::string ztwebGetNlsStr(EwsContext* context, int text) {
+    return nlsGetString(text, ewaGetLang(context));
+}
+
+std::string ztwebGetNlsMessage(EwsContext* context, int text, std::string_view first, std::string_view second) {
+    return nlsGetMessage(text, ewaGetLang(context), encoding_utf8, first, second);
+}
+
+// ------------------------------------------------------------------------------------------------------------ results
+
+void addResult(EwsContext* context, Outcome outcome, std::string heading, std::string sentence) {
+    stateOf(context).results.push_back({outcome, std::move(heading), std::move(sentence), ""});
+}
+
+void refuse(EwsContext* context, std::string_view control, int label, std::string reason) {
+    stateOf(context).results.push_back(
+        {Outcome::bad, ztwebGetNlsStr(context, label), std::move(reason), std::string(control)});
+}
+
+std::string refusal(EwsContext* context, std::string_view control) {
+    const auto& results = stateOf(context).results;
+    const auto line = std::ranges::find(results, control, &ResultLine::control);
+    return line == results.end() ? "" : line->sentence;
+}
+
+bool hasRefusals(EwsContext* context) {
+    return std::ranges::any_of(stateOf(context).results,
+                               [](const ResultLine& line) { return !line.control.empty(); });
+}
+
+const char* answerResult(EwsContext* context, const char* next) {
+    stateOf(context).next = next;
+    return "/success_result.htm";
+}
+
+const char* answerApplied(EwsContext* context, const char* next) {
+    auto& results = stateOf(context).results;
+    results.insert(results.begin(), {Outcome::good, ztwebGetNlsStr(context, text_web_applied), "", ""});
+    setLastConfigIP(context);
+    return answerResult(context, next);
+}
+
+const char* answerBusy(EwsContext* context, const char* next) {
+    addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_busy),
+              ztwebGetNlsStr(context, text_web_try_again));
+    return answerResult(context, next);
+}
+
+// ------------------------------------------------------------------------------------------------------- who is asking
+
+static std::string textOf(const sockaddr_storage& address) {
+    const auto* any = reinterpret_cast<const sockaddr*>(&address);
+    char text[ipv6_text_size] = "";
+    if (const uint32_t ipv4 = ipv4Of(any))
+        inet_ntoa_b(ipv4, text);
+    else if (any->sa_family == family_ipv6)
+        inet_ntop(family_ipv6, reinterpret_cast<const sockaddr_in6&>(address).sin6_addr, text, sizeof text);
+    return text;
+}
+
+std::string getClientIPAddr(EwsContext* context) {
+    return textOf(ewsContextNetHandle(context)->peer);
+}
+uint32_t clientIpv4(EwsContext* context) {
+    return ipv4Of(reinterpret_cast<const sockaddr*>(&ewsContextNetHandle(context)->peer));
+}
+std::string getAddrDetails(EwsContext* context) {
+    return textOf(ewsContextNetHandle(context)->local);
+}
+std::string getContextHostName(EwsContext* context) {
+    const char* host = ewsContextHost(context);
+    return host ? host : getAddrDetails(context);
+}
+
+void setLastConfigIP(EwsContext* context) {
+    dmSetIpAddr(key_last_config_ip, clientIpv4(context));
+}
+
+void sysLogWebUI(EwsContext* context) {
+    tcpSyslogFormatC(0, syslog_security_changed, "WebUI", getClientIPAddr(context));
+}
+
+} // namespace vireo

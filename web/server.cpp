@@ -1,0 +1,389 @@
+#include "web/server.h"
+
+#include "datastore/dm.h"
+#include "net/ipconfig/host_access.h"
+#include "net/ipconfig/manager.h"
+#include "net/sockets/service_ports.h"
+#include "platform/pipe.h"
+#include "platform/report.h"
+#include "platform/semaphore.h"
+#include "platform/task.h"
+#include "printsvc/print_client.h"
+#include "settings/addresses.h"
+#include "settings/ipv6.h"
+#include "settings/names.h"
+#include "settings/printing.h"
+#include "settings/proxy.h"
+#include "web/access.h"
+#include "web/archives.h"
+#include "web/printer_server.h"
+
+#include <algorithm>
+
+namespace vireo {
+
+using namespace http;
+
+namespace {
+
+constexpr uint32_t registration_id = 0x400; // with both managers of addresses
+constexpr char wakeup_pipe[] = "/pipe/EmWebResumeWakeup";
+int wakeup_end = -1;
+Semaphore* task_lock;
+
+void wake(EwsContext*) {
+    const char byte = 0;
+    write(wakeup_end, &byte, 1); // full: it wakes up anyhow
+}
+
+const char* localHostName(EwsContext* context) {
+    return ofRequest(context, getAddrDetails(context));
+}
+
+Hooks hooks() {
+    return {.ewaNetHTTPSend = [](EwaNetHandle* connection,
+                                 EwaNetBuffer* chain) { return connection->send(chain) ? 0 : 2; },
+            .ewaNetHTTPEnd = [](EwaNetHandle* connection) { web_server->end(connection); },
+            .ewaNetHTTPCleanup =
+                [](EwaNetHandle* connection) {
+                    leavePrinterServer(connection);
+                    connection->page = {};
+                    connection->idle_limit = 0;
+                    connection->waits_for = 0;
+                    connection->last_request_at = tick64Get();
+                },
+            .ewaNetBufferAlloc = allocBuffer,
+            .ewaNetBufferFree = freeBuffers,
+            .ewaResumeWakeup = wake,
+            .ewaTaskLock = [] { semTake(task_lock, wait_forever); },
+            .ewaTaskUnlock = [] { semGive(task_lock); },
+            .ewaAuthCheckBasic = ewaAuthCheckBasic,
+            .ewaErrorDocument = errorDocument,
+            .ewaNetLocalHostName = localHostName,
+            .ewaFilePost = ewaFilePost,
+            .ewaSecondaryData = ewaSecondaryData,
+            .ewaSecondaryClose = ewaSecondaryClose,
+            .ewaSecondaryFlowControl = ewaSecondaryFlowControl,
+            .ewaSecondaryUnFlowControl = ewaSecondaryUnFlowControl};
+}
+
+uint64_t ticks(uint32_t seconds) {
+    return uint64_t{seconds} * static_cast<uint64_t>(sysClkRateGet());
+}
+
+} // namespace
+
+WebServer* web_server;
+
+int ewaTaskStart() {
+    constexpr int priority = 70, stack = 0x10000;
+    return taskSpawn(
+               "EmWebT", priority, 0, stack, +[] { (new WebServer)->run(); }) == -1
+               ? -1
+               : 0;
+}
+
+void WebServer::start() {
+    task_lock = semBCreate(0, 1);
+    pipeDevCreate(wakeup_pipe, most_connections, 1);
+    wakeups_ = open(wakeup_pipe, open_read_only);
+    wakeup_end = open(wakeup_pipe, open_write_only);
+    int without_wait = 1;
+    ioctl(wakeup_end, fio_no_wait, reinterpret_cast<intptr_t>(&without_wait));
+    web_server = this;
+    registerPorts({.name = "HTTP", .own = {http_port}});
+    registerPorts({.name = "HTTPS", .own = {https_port}});
+
+    ewsInit(hooks());
+    installArchives();
+    ewsUrlHookRegisterPosition(ewaURLHook, 1);
+    startPrinterServers();
+    ewsAuthRegister("Master", Authentication::basic);
+    followPassword();
+    followSettings();
+    for (WebExtension* extension : webExtensions()) {
+        extension->start();
+        waiter_.follow(extension->follows());
+    }
+    renewContexts();
+    followPorts();
+    key_web_started.set(true);
+    key_app_registration.set(registration_id | app_register);
+    key_ipv6_app_registration.set(registration_id | app_register);
+}
+
+void WebServer::run() {
+    start();
+    for (;;) {
+        ewsRun();
+        removeEnded();
+        addTo();
+        waiter_.wait();
+        serve();
+        for (Notification change; waiter_.next(&change);)
+            onChange(change);
+    }
+}
+
+// --------------------------------------------------------------------------------------------------------------- ports
+
+std::vector<uint16_t> WebServer::wantedPorts() const {
+    std::vector<uint16_t> wanted;
+    if (is_shutting_down_ || (!loamKeyTcpConfigTCPIPState.get() && !loamKeyTcpConfigTCPIPv6State.get()))
+        return wanted;
+    wanted = extra_ports_;
+    if (key_web_enabled.get() || !extra_ports_.empty()) wanted.push_back(http_port);
+    if (https_) wanted.push_back(https_port);
+    if (printer_tls_) wanted.push_back(printer_tls_port);
+    return wanted;
+}
+
+// With pages and IPP both off the printer may have these ports for itself. The keys of 80 and 7627 are always there.
+void WebServer::publishFreePorts() const {
+    const bool are_free = !key_web_enabled.get() && extra_ports_.empty();
+    for (const uint32_t port : {631u, 4242u})
+        are_free ? dmKeepUint32(key_port_closed + port, 1) : dmDestroy(key_port_closed + port);
+}
+
+void WebServer::followPorts() {
+    publishFreePorts();
+    const std::vector<uint16_t> wanted = wantedPorts();
+    for (auto& [port, state] : ports_) {
+        if (state.socket < 0 || std::ranges::find(wanted, port) != wanted.end()) continue;
+        close(std::exchange(state.socket, -1));
+    }
+    for (const uint16_t port : wanted) {
+        Port& state = ports_[port];
+        if (state.socket < 0) state.socket = listenForClients(port, most_connections);
+    }
+}
+
+int WebServer::openPort(uint16_t port) {
+    if (std::ranges::find(extra_ports_, port) == extra_ports_.end()) extra_ports_.push_back(port);
+    followPorts();
+    return 0;
+}
+
+void WebServer::closePort(uint16_t port) {
+    std::erase(extra_ports_, port);
+    for (const auto& connection : connections_)
+        if (connection->port == port) abort(*connection);
+    followPorts();
+}
+
+const std::shared_ptr<const TlsContext>& WebServer::contextOf(uint16_t port) const {
+    static const std::shared_ptr<const TlsContext> none;
+    return port == https_port ? https_ : port == printer_tls_port ? printer_tls_ : none;
+}
+
+// Both ports speak with the same identity, and only what the administrator allows.
+void WebServer::renewContexts() {
+    endConnections([](const EwaNetHandle& connection) { return connection.isSecure(); });
+    std::shared_ptr<const TlsContext> context;
+    if (const auto identity = deviceIdentity()) context = TlsContext::server(*identity);
+    https_ = key_https_state.get() == https_off ? nullptr : context;
+    printer_tls_ = key_second_port_enabled.get() ? context : nullptr;
+}
+
+// --------------------------------------------------------------------------------------------------------- connections
+
+void WebServer::addTo() {
+    waiter_.toRead(wakeups_);
+    const bool has_room = connections_.size() < most_connections ||
+                          std::ranges::any_of(connections_, [](const auto& each) { return each->isIdle(); });
+    for (const auto& [port, state] : ports_)
+        if (has_room && state.socket >= 0) waiter_.toRead(state.socket);
+    for (const auto& connection : connections_) {
+        if (!connection->client_ended && !connection->is_over &&
+            (!connection->kit || ewsNetWantsInput(connection->kit)))
+            waiter_.toRead(connection->socket);
+        if (connection->hasOutput()) waiter_.toWrite(connection->socket);
+        waiter_.until(deadlineOf(*connection));
+        if (connection->waits_for) waiter_.until(connection->waits_until);
+    }
+    addPrinterServersTo(waiter_);
+    for (WebExtension* extension : webExtensions())
+        extension->addTo(waiter_);
+}
+
+void WebServer::serve() {
+    char byte;
+    if (waiter_.canRead(wakeups_)) read(wakeups_, &byte, 1);
+    servePrinterServers(waiter_);
+    for (WebExtension* extension : webExtensions())
+        extension->serve(waiter_);
+    for (size_t i = 0; i < connections_.size(); ++i)
+        serve(*connections_[i]);
+    checkTimes();
+    removeEnded();
+    for (const auto& [port, state] : ports_)
+        if (state.socket >= 0 && waiter_.canRead(state.socket)) acceptFrom(port, state.socket);
+}
+
+void WebServer::serve(EwaNetHandle& connection) {
+    if (waiter_.canWrite(connection.socket) && !connection.transmit()) return abort(connection);
+    if (connection.is_over || !waiter_.canRead(connection.socket) || connection.receive()) return;
+    // Who has asked and then closes his side still gets his answer.
+    connection.client_ended = true;
+    if (!connection.kit || ewsNetStage(connection.kit) != Stage::answers) abort(connection);
+}
+
+// Browsers keep spare connections open. Who has been longest without a whole request gives way to the next.
+bool WebServer::makeRoom() {
+    if (connections_.size() < most_connections) return true;
+    EwaNetHandle* longest = nullptr;
+    for (const auto& connection : connections_)
+        if (connection->isIdle() && (!longest || connection->last_request_at < longest->last_request_at))
+            longest = connection.get();
+    if (!longest) return false;
+    abort(*longest);
+    ewsRun();
+    removeEnded();
+    return connections_.size() < most_connections;
+}
+
+void WebServer::acceptFrom(uint16_t port, int listener) {
+    if (!makeRoom()) return;
+    const int socket = accept(listener, nullptr, nullptr);
+    if (socket < 0) return;
+    setNonBlocking(socket);
+    setsockopt(socket, tcp_option::level, tcp_option::no_delay, 1);
+    connections_.push_back(std::make_unique<EwaNetHandle>(socket, port, contextOf(port)));
+    if (!connections_.back()->kit && !connections_.back()->isSecure()) connections_.pop_back();
+}
+
+void WebServer::abort(EwaNetHandle& connection) {
+    connection.client_ended = true;
+    if (connection.kit)
+        ewsNetHTTPAbort(connection.kit);
+    else
+        connection.is_over = connection.is_broken = true;
+}
+
+void WebServer::end(EwaNetHandle* connection) {
+    connection->kit = nullptr;
+    connection->is_over = true;
+    connection->sayGoodbye();
+}
+
+void WebServer::removeEnded() {
+    std::erase_if(connections_, [](const auto& connection) {
+        return connection->is_over && (connection->is_broken || !connection->hasOutput());
+    });
+}
+
+// A client that keeps us waiting: with half a request, an unread answer, or none at all.
+uint64_t WebServer::deadlineOf(const EwaNetHandle& connection) const {
+    if (!connection.awaitsClient()) return 0;
+    constexpr uint32_t usual = 60;
+    uint32_t seconds = connection.idle_limit;
+    if (!seconds) seconds = key_http_idle_timeout.get();
+    if (!seconds) seconds = dmGetUint32D(key_idle_timeout, usual);
+    return connection.idle_since + ticks(seconds ? seconds : usual);
+}
+
+void WebServer::checkTimes() {
+    const uint64_t now = tick64Get();
+    for (const auto& connection : connections_) {
+        const uint64_t deadline = deadlineOf(*connection);
+        if (deadline == 0) connection->idle_since = now;
+        if (deadline && deadline <= now) {
+            connection->is_broken = true;
+            abort(*connection);
+        }
+        if (connection->waits_for && connection->waits_until <= now) {
+            connection->waits_for = 0;
+            ewsResume(ewsNetContext(connection->kit));
+        }
+    }
+}
+
+// What has been written still goes out, as long as the client takes it: it may be the answer to the very change that ends the
+// connection.
+void WebServer::endConnections(bool (*which)(const EwaNetHandle&)) {
+    const uint64_t patience = tick64Get() + ticks(1);
+    ewsRun();
+    static Waiter drain;
+    for (;;) {
+        bool waits = false;
+        for (const auto& connection : connections_) {
+            if (!which(*connection) || connection->is_broken || !connection->hasOutput()) continue;
+            drain.toWrite(connection->socket);
+            waits = true;
+        }
+        if (!waits || tick64Get() >= patience) break;
+        drain.until(patience);
+        drain.wait();
+        for (const auto& connection : connections_)
+            if (drain.canWrite(connection->socket) && !connection->transmit()) connection->is_broken = true;
+    }
+    for (const auto& connection : connections_)
+        if (which(*connection)) {
+            connection->is_broken = true;
+            abort(*connection);
+        }
+    ewsRun();
+    removeEnded();
+}
+
+// ------------------------------------------------------------------------------------------------------------ settings
+
+void WebServer::followSettings() {
+    waiter_.follow({key_web_enabled, key_http_idle_timeout, loamKeyTcpConfigTCPIPState,
+                    loamKeyTcpConfigTCPIPv6State, key_admin_password, key_https_state, key_second_port_enabled,
+                    key_shutdown_applications, key_shutdown_services});
+    waiter_.follow(tls_settings);
+}
+
+void WebServer::networkChanged(const Notification& change, uint32_t registration, Key acknowledgement) {
+    if (change.value == 0) {
+        if (change.key == loamKeyTcpConfigTCPIPState)
+            endConnections([](const EwaNetHandle& each) {
+                return ipv4Of(reinterpret_cast<const sockaddr*>(&each.local)) != 0 && !each.isLocal();
+            });
+        else
+            endConnections([](const EwaNetHandle& each) {
+                return ipv4Of(reinterpret_cast<const sockaddr*>(&each.local)) == 0;
+            });
+    }
+    for (auto& [port, state] : ports_) // a listener belongs to the family in use when it was opened
+        if (state.socket >= 0) close(std::exchange(state.socket, -1));
+    followPorts();
+    dmSetUint32(acknowledgement, registration | (change.value == 1));
+}
+
+void WebServer::resumeAfter(Key key) {
+    for (const auto& connection : connections_) {
+        if (!connection->kit || connection->waits_for != key || key == 0) continue;
+        connection->waits_for = 0;
+        ewsResume(ewsNetContext(connection->kit));
+    }
+}
+
+void WebServer::onChange(const Notification& change) {
+    if (change.key == loamKeyTcpConfigTCPIPState) {
+        networkChanged(change, registration_id, key_app_acknowledgement);
+    } else if (change.key == loamKeyTcpConfigTCPIPv6State) {
+        networkChanged(change, registration_id, key_ipv6_app_acknowledgement);
+    } else if (change.key == key_admin_password) {
+        followPassword();
+    } else if (change.key == key_shutdown_applications && change.value) {
+        dmIncrement(key_applications_stopped, 1);
+    } else if (change.key == key_shutdown_services && change.value) {
+        is_shutting_down_ = true;
+        endConnections([](const EwaNetHandle&) { return true; });
+        followPorts();
+        dmIncrement(key_services_stopped, 1);
+    } else if (change.key == key_https_state || change.key == key_second_port_enabled ||
+               std::ranges::find(tls_settings, change.key) != std::end(tls_settings)) {
+        renewContexts();
+        followPorts();
+    } else if (change.key == key_web_enabled) {
+        followPorts();
+    }
+    for (WebExtension* extension : webExtensions())
+        extension->onChange(change);
+    resumeAfter(change.key);
+}
+
+} // namespace vireo

@@ -1,0 +1,70 @@
+#pragma once
+
+// The device's web server: one task that serves all clients, and never waits for one of them. Its ports follow the network and
+// the settings; each address change, new certificate or other TLS setting ends the connections that it concerns.
+
+#include "web/connection.h"
+
+#include <map>
+#include <memory>
+#include <vector>
+
+namespace vireo {
+
+int createWebSettings(); // start-up only; before anything of security/
+int ewaTaskStart();      // 0, or -1
+
+class WebServer {
+public:
+    static constexpr size_t most_connections = 8;
+
+    [[noreturn]] void run();
+
+    int openPort(uint16_t port); // of an extension
+    void closePort(uint16_t port);
+    void follow(Key key) { waiter_.follow(key); }
+    void end(http::EwaNetHandle* connection); // the kit is done with it
+
+private:
+    struct Port {
+        int socket = -1;
+    };
+
+    void start();
+    void followSettings();
+    void followPorts();
+    void publishFreePorts() const;
+    std::vector<uint16_t> wantedPorts() const;
+    const std::shared_ptr<const TlsContext>& contextOf(uint16_t port) const;
+    void renewContexts();
+
+    void addTo();
+    void serve();
+    void acceptFrom(uint16_t port, int socket);
+    bool makeRoom();
+    void serve(http::EwaNetHandle& connection);
+    void checkTimes();
+    uint64_t deadlineOf(const http::EwaNetHandle& connection) const;
+    void abort(http::EwaNetHandle& connection);
+    void endConnections(bool (*which)(const http::EwaNetHandle&));
+    void removeEnded();
+
+    void onChange(const Notification& change);
+    void networkChanged(const Notification& change, uint32_t registration, Key acknowledgement);
+    void resumeAfter(Key key);
+
+    Waiter waiter_;
+    int wakeups_ = -1;
+    std::map<uint16_t, Port> ports_;
+    std::vector<uint16_t> extra_ports_;
+    std::vector<std::unique_ptr<http::EwaNetHandle>> connections_;
+    std::shared_ptr<const TlsContext> https_, printer_tls_; // for the device's own pages, for the printer's
+    bool is_shutting_down_ = false;
+};
+
+intptr_t ewaFilePost(http::EwsContext* context, const http::UploadedFile& file, int* fileSystem);
+
+extern WebServer* web_server; // null before it has started
+std::vector<WebExtension*>& webExtensions();
+
+} // namespace vireo
