@@ -9,6 +9,9 @@
 #include "platform/heap.h"
 #include "platform/io.h"
 #include "platform/manufacturing.h"
+#include "settings/card.h"
+#include "settings/network_port.h"
+#include "settings/system.h"
 
 #include <string>
 
@@ -29,7 +32,6 @@ namespace {
 #define UEL ESC "%-12345X"
 
 constexpr int message_page = 0x3000, message_wireless_page = 0x3300;
-constexpr Key key_network_type = 0x080C0001, key_mac_address = 0x900C0000;
 constexpr uint32_t network_wireless = 12;
 constexpr int stdout_descriptor = 1, stderr_descriptor = 2;
 
@@ -39,8 +41,9 @@ struct IdentityRow {
     uint32_t value = 0;
     char text[56] = "";
 } basicDmInfo[] = {
-    {"MAC Addr", key_mac_address}, {"Card Id", 0x08090011},  {"FW Rev", 0x18090014},  {"Card name", 0x18090015},
-    {"Part Num.", 0x18090016},     {"Bios Rev", 0x1809001A}, {"Mfgr Id", 0x18090017},
+    {"MAC Addr", key_mac_address}, {"Card Id", cKeyVrCardId},    {"FW Rev", cKeyVrFwRev},
+    {"Card name", cKeyVrCardName}, {"Part Num.", cKeyVrPartNum}, {"Bios Rev", cKeyVrBiosRev},
+    {"Mfgr Id", cKeyVrMfgId},
 };
 const char* const mac_text = basicDmInfo[0].text;
 const char* const firmware_text = basicDmInfo[2].text;
@@ -107,7 +110,7 @@ void lmAddDiagPgTrailer(BoundedText& page, const PageFormat& format) {
 
 void lmGenerateDefaultDiagPageData(BoundedText& page, uint32_t error_word, uint32_t code_word) {
     const PageFormat format = pageFormat();
-    const bool wireless = dmGetUint32D(key_network_type, 0) == network_wireless;
+    const bool wireless = dmGetUint32D(key_port_type, 0) == network_wireless;
     page.clear();
     lmAddDiagPgHeader(page, format, Spacing::normal);
     page.add(explanation(wireless ? message_wireless_page : message_page, format.language));

@@ -6,6 +6,7 @@
 #include "platform/board_port.h"
 #include "platform/errors.h"
 #include "platform/io.h"
+#include "settings/firmware.h"
 
 #include <algorithm>
 
@@ -14,8 +15,6 @@ namespace vireo {
 namespace {
 
 constexpr Key no_key = 0;
-constexpr Key key_code_image_address = 0x080E0000, key_code_image_size = 0x080E0001,
-              key_short_stack_address = 0x080E0002, key_short_stack_size = 0x080E0003;
 
 int writeSecureStorage(int offset, const void* buffer, int count) {
     // Written whole, it takes the place of the old one at once: a power cut must not cost keys and certificates.
@@ -43,8 +42,8 @@ struct FlashImage {
 };
 
 static FlashImage images[] = {
-    {"/download/codeimage", "codeimage", key_code_image_address, key_code_image_size, sysFLASHCIWrite},
-    {"/download/shortstack", "shortstack", key_short_stack_address, key_short_stack_size, sysFLASHSSWrite},
+    {"/download/codeimage", "codeimage", key_code_image_place, key_code_image_size, sysFLASHCIWrite},
+    {"/download/shortstack", "shortstack", key_short_stack_place, key_short_stack_size, sysFLASHSSWrite},
     {"/security/storage", "secstorage", no_key, no_key, writeSecureStorage},
 };
 

@@ -5,10 +5,10 @@
 //
 //     31 persistent | 30 set-always | 27-29 value type | 24 always-persistent | 16-23 group | 0-15 item
 //
-// Every key is a named constant in the header of the module that owns it, with one line on what the setting
-// means:
+// Every setting has one name, in the header of its topic in settings/. Counters and states that nobody sets are named
+// where their owner is:
 //
-//     inline constexpr Key key_idle_time_out = 0x88012018; // seconds until an idle print connection is closed
+//     inline constexpr Setting<uint32_t> key_idle_timeout{0x8801102B}; // seconds until an idle client is closed
 
 #include <cstdint>
 

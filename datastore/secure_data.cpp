@@ -7,6 +7,7 @@
 #include "platform/board_port.h"
 #include "platform/io.h"
 #include "platform/manufacturing.h"
+#include "settings/network_port.h"
 
 #include <algorithm>
 #include <cstring>
@@ -22,8 +23,9 @@ constexpr int material_rows = 16, material_row_size = 32;
 constexpr LogCode report_no_seed = 0x65010001;
 
 // The port's traffic counters differ from card to card and from moment to moment.
-constexpr Key traffic_counters[] = {0x080C0201, 0x080C0202, 0x080C0203, 0x080C0204,
-                                    0x080C0301, 0x080C0302, 0x080C0303, 0x080C0304};
+constexpr Key traffic_counters[] = {key_port_in_packets,       key_port_in_unicasts, key_port_in_non_unicasts,
+                                    key_port_in_errors,        key_port_out_packets, key_port_out_unicasts,
+                                    key_port_out_non_unicasts, key_port_out_errors};
 
 uint8_t AESKey[digest_size];
 bool key_ready = false;

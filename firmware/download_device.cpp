@@ -13,6 +13,7 @@
 #include "platform/task.h"
 #include "service/shutdown.h"
 #include "settings/card.h"
+#include "settings/network_port.h"
 #include "settings/web.h"
 #include "texts/texts.h"
 
@@ -88,10 +89,10 @@ int DownloadManagerInit() {
 
 DownloadManager::DownloadManager() : VxwDevice(download_device) {
     if (dmGetUint32D(cKeyVrPartitionType, 0) == partition_reduced) {
-        statusWarn(key_card_status, status_must_download);
+        statusWarn(key_port_warning, status_must_download);
         DownloadManagerPerror(download_incomplete);
     } else if (!nlsFullLanguageSupport()) {
-        statusWarn(key_card_status, status_english_only);
+        statusWarn(key_port_warning, status_english_only);
         DownloadManagerPerror(download_no_languages);
     }
 }

@@ -96,7 +96,7 @@ bool onUsb() {
 
 void sectionGeneralInformation(SectionText& lines) {
     constexpr uint32_t card_without_manufacturing_id = 90, chosen_automatically[] = {0, 6};
-    const uint32_t code = dmGetUint32D(key_card_status, 0), mode = dmGetUint32D(key_link_mode, 0);
+    const uint32_t code = dmGetUint32D(key_port_warning, 0), mode = dmGetUint32D(key_link_mode, 0);
     lines.add(text_status,
               nlsGetIoCardStatus(StatusKind(dmGetUint32D(key_mac_state, 0)), code, lines.language()));
     lines.addText(nlsGetErrorMsg(code, lines.width(), lines.language()));

@@ -15,11 +15,51 @@ constexpr int status_text_size = 1024, name_size = 40, long_name_size = 128;
 constexpr size_t longest_name = 32;
 
 constexpr Key words[] = {
-    0x080B0002, 0x080B0004, 0x080B0005, 0x080B0006, 0x080B0008, 0x080B0009, 0x080B000A, 0x080B000B, 0x080B000C,
-    0x080B000D, 0x080B000E, 0x080B000F, 0x080B0010, 0x080B0011, 0x080B0012, 0x080B0013, 0x080B0014, 0x080B0015,
-    0x080B001B, 0x080B001C, 0x080B001D, 0x080B001E, 0x080B001F, 0x080B0020, 0x080B0021, 0x080B0022, 0x080B0023,
-    0x080B0024, 0x080B002C, 0x080B0037, 0x080B0038, 0x080B0039, 0x080B003A, 0x080B003B, 0x080B003C, 0x080B003D,
-    0x080B0041, 0x080B0043, 0x080B004D, 0x080B005A, 0x080B005B, 0x080B005C, 0x080B005E, 0x080B0060, 0x080B0068,
+    0x080B0002,
+    key_printer_error,
+    key_status_length,
+    key_status_changes,
+    key_printer_needs_attention,
+    key_printer_waits_for_paper,
+    key_printer_paper_out,
+    key_printer_paper_jam,
+    key_printer_toner_low,
+    key_printer_page_punt,
+    key_printer_memory_out,
+    key_printer_busy,
+    key_printer_waits,
+    key_printer_warms_up,
+    key_printer_door_open,
+    key_printer_prints,
+    key_printer_output_full,
+    0x080B0015,
+    0x080B001B,
+    key_printer_class,
+    key_protocol_level,
+    0x080B001E,
+    0x080B001F,
+    key_identified,
+    key_capability_1,
+    key_capability_2,
+    key_speaks_pjl,
+    key_speaks_postscript,
+    key_print_channels,
+    key_resets_novell,
+    key_resets_lanman,
+    key_resets_tcpip,
+    key_resets_local,
+    key_resets_direct_mode,
+    key_printer_language,
+    key_languages,
+    0x080B0041,
+    0x080B0043,
+    0x080B004D,
+    key_checksum_channel,
+    key_menu_version,
+    0x080B005C,
+    key_speaks_pcl,
+    key_identified_too,
+    key_speaks_plotter_language,
 };
 constexpr Key words_of_type_6[] = {0x080B0046, 0x080B0047, 0x080B0048, 0x080B004C, 0x080B0066, 0x080B0067};
 
@@ -29,11 +69,11 @@ struct Text {
     DmValidateFunction validate = nullptr;
 };
 constexpr Text texts[] = {
-    {0x180B0016, status_text_size},     {0x180B0017, status_text_size},
-    {0x180B0018, status_text_size},     {0x180B0019, status_text_size},
-    {key_device_id, status_text_size},  {key_current_name, name_size, BpDataMgr::validateAtalkNameStringFunc},
-    {key_peripheral_type_1, name_size}, {key_peripheral_type_2, name_size},
-    {key_peripheral_type_3, name_size}, {key_printer_model, name_size},
+    {key_status_text, status_text_size}, {key_job_name, status_text_size},
+    {key_job_source, status_text_size},  {key_job_status, status_text_size},
+    {key_device_id, status_text_size},   {key_current_name, name_size, BpDataMgr::validateAtalkNameStringFunc},
+    {key_peripheral_type_1, name_size},  {key_peripheral_type_2, name_size},
+    {key_peripheral_type_3, name_size},  {key_printer_model, name_size},
 };
 constexpr Text texts_of_type_6[] = {
     {0x180B0049, long_name_size}, {0x180B004A, long_name_size}, {0x180B004B, long_name_size}};

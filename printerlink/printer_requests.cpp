@@ -8,6 +8,7 @@
 #include "printerlink/iio_mgr.h"
 #include "printerlink/log_codes.h"
 #include "printerlink/printer_keys.h"
+#include "settings/card.h"
 #include "settings/printer.h"
 
 #include <algorithm>
@@ -20,28 +21,26 @@ using namespace backplane;
 
 namespace {
 
-constexpr Key key_product_number = 0x18090016, key_firmware_revision = 0x18090014, key_start_type = 0x08090012;
-
 // The status bytes that others may read, by index
 constexpr Key status_keys[] = {
     key_printer_not_ready,
-    0x080B0009,
-    0x080B000A,
+    key_printer_waits_for_paper,
+    key_printer_paper_out,
     0,
     0,
     0,
     0,
     0,
-    0x080B000B,
-    0x080B000C,
-    0x080B000D,
-    0x080B000E,
-    0x080B000F,
-    0x080B0010,
-    0x080B0011,
-    0x080B0012,
-    0x080B0013,
-    0x080B0014,
+    key_printer_paper_jam,
+    key_printer_toner_low,
+    key_printer_page_punt,
+    key_printer_memory_out,
+    key_printer_busy,
+    key_printer_waits,
+    key_printer_warms_up,
+    key_printer_door_open,
+    key_printer_prints,
+    key_printer_output_full,
     0x080B0015,
 };
 constexpr int status_paper = 2, status_jam = 8, status_page_too_complex = 10, status_memory = 11;
@@ -166,7 +165,7 @@ bool IioMgr::identify(BpPacket& packet) {
     }
     std::memcpy(identity_, packet.data, identity_size);
     if (identity_[identity_reset]) {
-        dmSetUint32(key_start_type, start_type_cold_reset);
+        dmSetUint32(cKeyVrStartType, start_type_cold_reset);
         dmSetUint32(cKeyDmReset, dm_reset_armed);
     }
     const uint16_t level = loadLittle16(identity_ + identity_level);
@@ -234,10 +233,10 @@ bool IioMgr::setConfiguration(BpPacket& packet) {
 bool IioMgr::ioDescription(BpPacket& packet) {
     switch (packet.header.sub_operation) {
     case 0:
-        setText(packet, "QV Orvane " + dmGetText(key_product_number));
+        setText(packet, "QV Orvane " + dmGetText(cKeyVrPartNum));
         return true;
     case 1:
-        setText(packet, "Revision " + dmGetText(key_firmware_revision));
+        setText(packet, "Revision " + dmGetText(cKeyVrFwRev));
         return true;
     default:
         return refuse(packet, result_malformed);

@@ -5,6 +5,7 @@
 #include "platform/io.h"
 #include "platform/task.h"
 #include "printerlink/log_codes.h"
+#include "settings/card.h"
 #include "settings/printer.h"
 
 #include <cstring>
@@ -17,7 +18,6 @@ namespace {
 
 constexpr int write_buffers_at_start = 64;
 constexpr uint16_t header_size = sizeof(iioPktHdrType), geometry_slot_size = header_size << 8;
-constexpr Key key_start_type = 0x08090012;
 constexpr uint32_t start_resumes = 2; // the link goes on where it was
 
 struct ChannelNames {
@@ -34,7 +34,7 @@ bool hasChannelName(unsigned channel) {
 }
 
 bool resumes() {
-    return dmGetUint32D(key_start_type, 0) == start_resumes;
+    return dmGetUint32D(cKeyVrStartType, 0) == start_resumes;
 }
 
 } // namespace

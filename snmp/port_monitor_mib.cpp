@@ -24,7 +24,6 @@ namespace {
 
 constexpr uint32_t printer_time_out = 15'000'000;           // microseconds
 constexpr uint32_t channel_port_9100 = 38, channel_ipp = 1; // as the Printer MIB numbers them
-constexpr Key key_lpd_queue = 0x98011038;
 
 struct PrintService {
     Key enabled;
@@ -56,7 +55,7 @@ ObjectValue serviceUri(const ObjectCall& call) {
     char address[ipv4_text_size];
     inet_ntoa_b(key_ip_address.get(), address);
     const std::string uri = std::string(serviceOf(call).before) + address + serviceOf(call).after;
-    return call.row == lpd ? uri + dmGetText(key_lpd_queue) : uri;
+    return call.row == lpd ? uri + dmGetText(key_lpd_default_queue) : uri;
 }
 
 ObjectValue servicePort(const ObjectCall& call) {

@@ -369,7 +369,6 @@ namespace {
 // Who did what to the device, for the objects beside these.
 constexpr Key count_closed_by_manager = 0x084D000A, closing_manager = 0x204D000E, closing_port = 0x084D000F,
               configuring_manager = 0x204D000C, configuring_port = 0x084D000D;
-constexpr Key key_reset_print_connection = 0x08012011;
 
 void recordManager(const ObjectCall& call, Key address, Key port) {
     call.onCommit([=, manager = call.managerAddress(), from = call.managerPort()] {
@@ -383,7 +382,7 @@ void recordManager(const ObjectCall& call, Key address, Key port) {
 int closePrintConnection(const ObjectCall& call, SessionValues& session, const ObjectValue&) {
     recordManager(call, closing_manager, closing_port);
     call.onCommit([] { dmIncrement(count_closed_by_manager, 1); });
-    return session.set(key_reset_print_connection, 1u);
+    return session.set(key_raw_port_reset, 1u);
 }
 
 int configureAnew(const ObjectCall& call, SessionValues& session, const ObjectValue&) {

@@ -7,6 +7,8 @@
 #include "platform/io.h"
 #include "platform/semaphore.h"
 #include "platform/symbols.h"
+#include "settings/network_port.h"
+#include "settings/printer.h"
 #include "texts/language_packs.h"
 #include "texts/tables.h"
 #include "texts/utf8.h"
@@ -20,7 +22,6 @@ namespace vireo {
 namespace {
 
 constexpr LogCode report_no_text = 0x63010001, report_no_languages = 0x63010002, report_bad_pack = 0x63010003;
-constexpr Key key_printer_language = 0x080B003C;
 constexpr size_t most_resident = 5;
 
 struct Resident {
@@ -202,9 +203,9 @@ void nlsSetLanguageSupport(bool reduce) {
         logError(report_no_languages, "all texts are in English: the language partition is no good, %s",
                  problem.c_str());
     if (!nlsFullLanguageSupport())
-        statusWarn(key_card_status, status_english_only);
-    else if (dmGetUint32D(key_card_status, 0) == status_english_only)
-        statusClear(key_card_status, 0);
+        statusWarn(key_port_warning, status_english_only);
+    else if (dmGetUint32D(key_port_warning, 0) == status_english_only)
+        statusClear(key_port_warning, 0);
     for (const auto& package : packages)
         if (dmCheckPersKey(package.key) != 0) dmSetUint32(package.key, stateOf(package));
 }

@@ -37,7 +37,6 @@ inline constexpr int text_native_name = 0x4F;
 
 std::string nlsGetLanguageName(int language); // in English; "" for an unknown one
 
-inline constexpr Key key_card_status = 0x080C0006; // what is wrong with the card itself
 inline constexpr uint32_t status_english_only = 0x88;
 
 // Which languages there are: 1 present, 2 absent.

@@ -1,6 +1,7 @@
 #include "texts/texts.h"
 
 #include "datastore/test_store.h"
+#include "settings/network_port.h"
 #include "texts/display.h"
 #include "texts/language_packs.h"
 #include "texts/tables.h"
@@ -84,10 +85,10 @@ TEST(Texts, EnglishNeedsNoStart) {
 TEST(Texts, WithoutAPartitionTheyAreEnglishAndTheCardSaysSo) {
     TestFlash flash;
     TestStart start{flash};
-    dmKeepUint32(key_card_status, 0);
+    dmKeepUint32(key_port_warning, 0);
     EXPECT_EQ(nlsInit(), 0);
     EXPECT_FALSE(nlsFullLanguageSupport());
-    EXPECT_EQ(dmGetUint32D(key_card_status, 0), status_english_only);
+    EXPECT_EQ(dmGetUint32D(key_port_warning, 0), status_english_only);
     EXPECT_EQ(dmGetUint32D(cKeyPkgNlsStdEnglishOnly, 0), 1u);
     EXPECT_EQ(dmGetUint32D(cKeyPkgNlsStdEFIGS, 0), 2u);
     EXPECT_EQ(nlsGetString(text_ready, language_german), "Ready");
