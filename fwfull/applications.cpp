@@ -13,6 +13,7 @@
 #include "net/resolver/resolver_config.h"
 #include "page/pages.h"
 #include "page/print_manager.h"
+#include "frontpanel/panel.h"
 #include "policy/policy.h"
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
@@ -46,6 +47,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"syslog", syslogInit},
     {"DHCP for manual addresses", vireo_dhcpv4Init},
     {"raw port printing", vireo_p9100init},
+    {"menu on the printer's panel", vireo_pruiInit},
     {"configuration page", startPages<full_pages>},
     {"LPD printing", lpd_init_vireo},
     {"FTP", vireo_ftpPrintInit},
@@ -72,6 +74,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"raw port printing", vireo_p9100actv},
     {"LPD printing", lpd_activate_vireo},
     {"FTP", vireo_ftpPrintActv},
+    {"menu on the printer's panel", menuInit<full_panel>},
     {"name resolver", resolverCfgInit},
     {"printing the configuration page", cfgPrintMgrAppInit},
     {"diagnostics", diagAppStartUp},

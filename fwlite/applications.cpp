@@ -4,6 +4,7 @@
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
 #include "page/pages.h"
+#include "frontpanel/panel.h"
 #include "startup/image_facts.h"
 #include "startup/port_access.h"
 #include "startup/sequence.h"
@@ -13,6 +14,7 @@ namespace vireo {
 
 // Keys and registrations
 static constexpr StartStep ztInitializeAppTable[] = {
+    {"menu on the printer's panel", vireo_pruiInit},
     {"configuration page", startPages<reduced_pages>},
     {"host access list", vireoAclInit},
 };
@@ -22,6 +24,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"languages", nlsInit},
     {"build information", init_build_info},
     {"network port", openPortWhenLinked},
+    {"menu on the printer's panel", menuInit<reduced_panel>},
     {"system manager", sysMgrActv},
     {"IPv4 configuration", vireo_tcpMgrActv},
 };

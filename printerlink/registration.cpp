@@ -64,6 +64,7 @@ void Registration::menuAnswered(const iioPktHdrType& answer) {
     default:
         menu_version_ = menu_none;
         menus_left_ = 0;
+        dmSetUint32(key_menu_version, menu_none);
     }
 }
 

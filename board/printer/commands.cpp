@@ -91,11 +91,18 @@ const std::vector<Printer::Command> Printer::commands =
              return p.management_.hold(false), ok;
          }},
 
+        {"panel", "", "the front panel: u and d move, o or Enter opens, l goes back, q leaves it",
+         [](Printer&, std::string_view) { return std::string("? only on a line of its own\n"); }},
         {"config page", "", "the card's page about itself, as the panel's menu prints it",
          [](Printer& p, std::string_view) { return p.configurationPage(); }, true},
+        {"menu model", "NUMBER", "another panel: 5 and 3 large ones, 2 and 1 small ones, 0 without a menu",
+         [](Printer& p, std::string_view rest) { return p.setMenuModel(number(rest)); }},
         {"menu", "OPERATION [TEXT]",
          "one request of the panel's menu: 0 its title, 12 open, 15 to 24 walk, 13 save, 14 close",
          [](Printer& p, std::string_view rest) { return p.menu(rest); }, true},
+
+        {"language", "NUMBER", "what the panel speaks: 0 English, 1 French, 2 German",
+         [](Printer& p, std::string_view rest) { return p.setLanguage(uint8_t(number(rest))); }},
 
         {"cable out", "", "pull the card's network cable",
          [](Printer& p, std::string_view) { return p.plugCable(false); }},
@@ -161,11 +168,7 @@ const std::vector<Printer::Command> Printer::commands =
              p.options_.protocol_level = uint16_t(number(takeWord(rest)));
              if (!rest.empty()) p.options_.printer_class = number(rest);
              p.management_.setProtocolLevel(p.options_.protocol_level);
-             p.identify();
-             constexpr uint8_t registration_packets = 3;
-             p.tell(pgp_reclaim, registration_packets,
-                    ""); // the card registers again when they come back to it
-             return ok;
+             return p.reintroduce(), ok;
          }},
         {"task", "NUMBER", "write the card's task register: 1 makes it start anew",
          [](Printer& p, std::string_view rest) { return p.link_.commandCard(uint16_t(number(rest))), ok; }},

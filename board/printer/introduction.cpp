@@ -14,7 +14,6 @@ namespace {
 
 constexpr uint32_t question_buffer_size = 512; // the card writes its answer there, also to an empty question
 constexpr int registration_packets = 4;
-constexpr uint8_t language_english = 0;
 
 struct Identity {
     uint8_t unused = 0;
@@ -72,7 +71,7 @@ void Printer::introduce() {
 
     iioPktHdrType language;
     language.code = pgp_set_language;
-    language.kind = language_english;
+    language.kind = language_;
     ask({language, "", nullptr});
     mapChannels();
     tell(pgp_peripheral_status, 0, told_.statusBytes());
@@ -152,12 +151,27 @@ void Printer::lendRegistrationPacket() {
     link_.post(packet, [this](const iioPktHdrType& answer) { registration(answer); });
 }
 
+// The card offers its newest menu first, and then the one that the printer asks for.
+uint8_t Printer::answerToMenu(bool offered_before) const {
+    constexpr uint8_t none = 4, ask_for[] = {none, 2, 3, 5, none, 0};
+    return offered_before ? 0 : ask_for[std::min<size_t>(menu_model_, std::size(ask_for) - 1)];
+}
+
+// The card registers again when its packets come back to it.
+void Printer::reintroduce() {
+    constexpr uint8_t registration_packets = 3;
+    menu_is_offered_ = false;
+    identify();
+    tell(pgp_reclaim, registration_packets, "");
+}
+
 // The card registers its pages and menus in these packets, or asks for a restart. Whatever it is, the printer
 // agrees.
 void Printer::registration(const iioPktHdrType& request) {
     iioPktHdrType answer = request;
     answer.result = result_done;
     if (request.code == cgp_unused) answer.code = cgp_start;
+    if (request.code == cgp_register_menu) answer.result = answerToMenu(std::exchange(menu_is_offered_, true));
     link_.post(answer, [this](const iioPktHdrType& next) { registration(next); });
 }
 

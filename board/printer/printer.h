@@ -22,6 +22,14 @@
 
 namespace printer {
 
+// What the card answered to a question of the panel
+struct PanelReply {
+    bool served = false; // false: refused, or no answer
+    uint16_t flags = 0;
+    std::string text;  // in UTF-8
+    bool ends = false; // the configuration page had no such line
+};
+
 struct Options {
     std::string printed_folder = "printed";
     std::string state_folder; // "": nothing is kept
@@ -59,8 +67,11 @@ public:
     void ask(Question question); // one after the other
 
     // What the card shows on the front panel. The answer comes when its own menu task has replied; the calling
-    // thread waits for it, at most half a minute. "" when there is none.
-    std::string panelAnswer(iioPktHdrType request, std::string_view text);
+    // thread waits for it, at most half a minute.
+    PanelReply panelAnswer(iioPktHdrType request, std::string_view text);
+    std::string panelText() const { return engine_.condition.panelText(); }
+    bool hasSmallPanel() const { return menu_model_ == 1 || menu_model_ == 2; }
+    bool printPanelPage(); // the card's configuration, as a job; false when the card does not answer
 
 private:
     struct Command;
@@ -70,6 +81,8 @@ private:
     uint64_t work(); // returns when to come back, in nanoseconds; 0: when called
     void introduce();
     void identify();
+    void reintroduce();
+    uint8_t answerToMenu(bool offered_before) const;
     void askNext();
     void tell(uint8_t code, uint8_t sub_operation, std::string data);
     void mapChannels();
@@ -98,6 +111,8 @@ private:
     std::string powerOff();
     void takeBackRequests();
     std::string configurationPage();
+    std::string setMenuModel(uint32_t model);
+    std::string setLanguage(uint8_t language);
     std::string menu(std::string_view rest);
 
     // What it does on the card's network (network.cpp)
@@ -123,6 +138,9 @@ private:
     Condition told_; // what the card knows
     std::string saved_;
     bool asleep_ = false;
+    uint32_t menu_model_ = 5; // 0: the panel shows no menu of the card
+    bool menu_is_offered_ = false;
+    uint8_t language_ = 0;
     uint32_t awakenings_ = 0, pages_at_start_ = 0;
     uint16_t management_size_ = 0;
     uint64_t power_off_at_ = 0;

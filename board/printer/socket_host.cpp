@@ -1,6 +1,6 @@
 // The printer's steering commands on a Unix socket: one line in, the answer and a prompt out.
 
-#include "board/printer/printer.h"
+#include "board/printer/control_panel.h"
 
 #include <cerrno>
 #include <cstdlib>
@@ -59,13 +59,31 @@ struct Service {
     int descriptor;
 };
 
+// Each byte is a key of the panel, until somebody leaves it. Returns what came behind that.
+std::string servePanel(Printer& printer, int client, std::string waiting) {
+    ControlPanel panel(printer);
+    sendText(client, panel.screen());
+    for (;;) {
+        for (size_t i = 0; i < waiting.size(); i++) {
+            if (!panel.press(waiting[i])) return waiting.substr(i + 1);
+            sendText(client, panel.screen());
+        }
+        char buffer[64];
+        ssize_t count = kernel::waitForHost(client, POLLIN) ? ::read(client, buffer, sizeof buffer) : 0;
+        if (count <= 0) return "";
+        waiting.assign(buffer, size_t(count));
+    }
+}
+
 void serveClient(void* argument) {
     std::unique_ptr<Service> service(static_cast<Service*>(argument));
     std::string waiting;
     sendText(service->descriptor, prompt);
     while (kernel::waitForHost(service->descriptor, POLLIN) &&
            readLines(service->descriptor, waiting, [&](const std::string& line) {
-               sendText(service->descriptor, service->printer->command(line) + prompt);
+               const bool panel = line == "panel";
+               if (panel) waiting = servePanel(*service->printer, service->descriptor, std::move(waiting));
+               sendText(service->descriptor, (panel ? "" : service->printer->command(line)) + prompt);
            })) {
     }
     ::close(service->descriptor);

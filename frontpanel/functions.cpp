@@ -1,0 +1,305 @@
+#include "frontpanel/functions.h"
+
+#include "datastore/syslog.h"
+#include "net/sockets/address_text.h"
+#include "net/sockets/socket_address.h"
+#include "policy/records.h"
+#include "settings/addresses.h"
+#include "settings/dhcp.h"
+#include "settings/diagnostics.h"
+#include "settings/ipv6.h"
+#include "settings/network_port.h"
+#include "settings/printed_pages.h"
+#include "settings/printer.h"
+#include "settings/system.h"
+#include "settings/web.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+
+namespace vireo {
+
+namespace {
+
+bool isOff(MenuContext& context, uint32_t stack) {
+    return !(context.values().word(key_enabled_stacks) & stack);
+}
+
+} // namespace
+
+void tellSecurityChange() {
+    tcpSyslogFormatC(0, syslog_security_changed, "control panel", "control panel");
+}
+
+void showNothing(MenuContext&, const MenuRow&, MenuValue& value) {
+    value.word = 0;
+}
+int changeNothing(MenuContext&, const MenuRow&, const MenuValue&) {
+    return 0;
+}
+int stageYes(MenuContext& context, const MenuRow& row, const MenuValue& value) {
+    return value.word ? stageSetting(context, row, value) : 0;
+}
+
+// ----------------------------------------------------------------------------------------------------------- protocols
+
+// All switches are bits of one setting.
+static uint32_t stackOf(const MenuRow& row) {
+    switch (row.key) {
+    case 0x08090001:
+        return stack_ipx;
+    case 0x08090002:
+        return stack_llc;
+    case 0x08090004:
+        return stack_appletalk;
+    case key_ipv6_state:
+        return stack_ipv6;
+    default:
+        return stack_tcp_ip;
+    }
+}
+
+void readProtocol(MenuContext& context, const MenuRow& row, MenuValue& value) {
+    value.word = !isOff(context, stackOf(row));
+}
+int switchProtocol(MenuContext& context, const MenuRow& row, const MenuValue& value) {
+    SessionValues values = context.values();
+    const uint32_t stack = stackOf(row), stacks = values.word(key_enabled_stacks);
+    return values.set(key_enabled_stacks, value.word ? stacks | stack : stacks & ~stack);
+}
+
+bool ipv4IsOff(MenuContext& context, const MenuRow&) {
+    return isIpv4Off(context);
+}
+bool ipv6IsOff(MenuContext& context, const MenuRow&) {
+    return isIpv6Off(context);
+}
+bool ipxIsOff(MenuContext& context, const MenuRow&) {
+    return isOff(context, stack_ipx);
+}
+bool isIpv4Off(MenuContext& context) {
+    return isOff(context, stack_tcp_ip);
+}
+bool isIpv6Off(MenuContext& context) {
+    return isOff(context, stack_ipv6);
+}
+bool hasNoIpv6(MenuContext&, const MenuRow&) {
+    return dmGetUint32D(loamKeyTcpConfigTCPIPv6State, 0) != 1;
+}
+
+// ---------------------------------------------------------------------------------------------------------------- IPv4
+
+int stageOwnAddress(MenuContext& context, const MenuRow& row, const MenuValue& value) {
+    return value.word ? stageSetting(context, row, value) : -1;
+}
+
+bool isNotManual(MenuContext& context) {
+    return context.values().word(key_method, method_dhcp) != method_manual;
+}
+
+static int stageCommand(MenuContext& context, const MenuValue& value, DhcpCommand command) {
+    return value.word ? context.values().set(key_dhcp_command, command) : 0;
+}
+int releaseLease(MenuContext& context, const MenuRow&, const MenuValue& value) {
+    return stageCommand(context, value, dhcp_release);
+}
+int renewLease(MenuContext& context, const MenuRow&, const MenuValue& value) {
+    return stageCommand(context, value, dhcp_renew);
+}
+
+bool hasNoLease(MenuContext& context, const MenuRow&) {
+    return dmGetUint32D(key_dhcp_state, dhcp_stopped) != dhcp_configured ||
+           context.values().word(key_method) != method_dhcp;
+}
+
+bool isSetByServer(MenuContext& context, const MenuRow& row) {
+    if (!isNotManual(context)) return false;
+    uint32_t address = 0;
+    tmSessionObject_t object;
+    tmFillSessObjUint32(&object, row.key, &address);
+    tmGet(context.values().handle(), &object);
+    return object.overridden;
+}
+
+// ---------------------------------------------------------------------------------------------------------------- IPv6
+
+static std::string capitals(std::string text) {
+    std::transform(text.begin(), text.end(), text.begin(),
+                   [](unsigned char c) { return char(std::toupper(c)); });
+    return text;
+}
+
+// What panels type has capital letters only.
+static std::string addressText(const uint8_t* address) {
+    char text[ipv6_text_size];
+    return inet_ntop(family_ipv6, address, text, sizeof text) ? capitals(text) : "";
+}
+
+void readCapitals(MenuContext& context, const MenuRow& row, MenuValue& value) {
+    readSetting(context, row, value);
+    value.text = capitals(value.text);
+}
+
+static bool manualRecord(qvIPv6AddrInfo_t* record) {
+    for (int i = 0; i < most_ipv6_addresses; ++i)
+        if (dmGetStruct(key_ipv6_addresses, record, i) >= 0 && record->type == ipv6_manual) return true;
+    *record = {};
+    return false;
+}
+
+void readManualIpv6Switch(MenuContext&, const MenuRow&, MenuValue& value) {
+    qvIPv6AddrInfo_t record;
+    value.word = manualRecord(&record) && record.state;
+}
+int switchManualIpv6(MenuContext&, const MenuRow&, const MenuValue& value) {
+    qvIPv6AddrInfo_t record;
+    if (!manualRecord(&record) || bool(record.state) == bool(value.word)) return 0;
+    record.state = value.word != 0;
+    return dmSetStruct(key_ipv6_address_request, &record, sizeof record);
+}
+
+void readManualIpv6(MenuContext&, const MenuRow&, MenuValue& value) {
+    qvIPv6AddrInfo_t record;
+    value.text = manualRecord(&record) && record.prefixLength
+                     ? addressText(record.address) + "/" + std::to_string(record.prefixLength)
+                     : "";
+}
+int writeManualIpv6(MenuContext&, const MenuRow&, const MenuValue& value) {
+    constexpr int usual_prefix = 64, longest_prefix = 128;
+    qvIPv6AddrInfo_t record{};
+    const size_t slash = value.text.find('/');
+    const std::string address = value.text.substr(0, slash);
+    const int prefix = slash == std::string::npos ? usual_prefix : std::atoi(value.text.c_str() + slash + 1);
+    if (!address.empty() &&
+        (inet_pton(family_ipv6, address.c_str(), record.address) != 1 || prefix < 1 || prefix > longest_prefix))
+        return -1;
+    record.type = ipv6_manual;
+    record.prefixLength = address.empty() ? 0 : uint16_t(prefix);
+    record.state = !address.empty();
+    return dmSetStruct(key_ipv6_address_request, &record, sizeof record);
+}
+
+void readIpv6Dns(MenuContext&, const MenuRow& row, MenuValue& value) {
+    uint8_t address[16] = {};
+    const bool any = dmGetStruct(row.key, address, sizeof address, row.index) >= 0 &&
+                     std::any_of(std::begin(address), std::end(address), [](uint8_t byte) { return byte; });
+    value.text = any ? addressText(address) : "";
+}
+int writeIpv6Dns(MenuContext&, const MenuRow& row, const MenuValue& value) {
+    uint8_t address[16] = {};
+    if (!value.text.empty() && inet_pton(family_ipv6, value.text.c_str(), address) != 1) return -1;
+    return dmSetStruct(row.key, address, sizeof address, row.index);
+}
+
+// ------------------------------------------------------------------------------------------------------------ security
+
+bool httpsIsUnknown(MenuContext& context, const MenuRow& row) {
+    return context.values().word(row.key) == https_off;
+}
+void readHttps(MenuContext& context, const MenuRow& row, MenuValue& value) {
+    value.word = httpsIsUnknown(context, row) ? uint32_t(https_allowed) : context.values().word(row.key);
+}
+int writeHttps(MenuContext& context, const MenuRow& row, const MenuValue& value) {
+    return httpsIsUnknown(context, row) ? 0 : stageSetting(context, row, value);
+}
+
+void readFirewall(MenuContext& context, const MenuRow&, MenuValue& value) {
+    value.word = context.values().word(key_policy_state) != 1;
+}
+int disableFirewall(MenuContext& context, const MenuRow&, const MenuValue& value) {
+    SessionValues values = context.values();
+    if (!value.word || values.word(key_policy_state) != 1) return 0;
+    const int result = values.set(key_policy_state, 0u);
+    tellSecurityChange();
+    values.set(key_policy_modified, 1u);
+    return result;
+}
+
+static constexpr Key key_verification_is_asked = 0x080E0010;
+int answerCodeVerification(MenuContext& context, const MenuRow& row, const MenuValue& value) {
+    const int result = stageSetting(context, row, value);
+    context.values().set(key_verification_is_asked, 0u);
+    return result;
+}
+bool codeVerificationIsSettled(MenuContext& context, const MenuRow&) {
+    return context.values().word(key_verification_is_asked) != 1;
+}
+
+// ----------------------------------------------------------------------------------------------------- pages and tests
+
+int printSecurityPage(MenuContext&, const MenuRow&, const MenuValue& value) {
+    return value.word ? key_page_request.set(request_security) : 0;
+}
+
+int chooseTests(MenuContext& context, uint32_t tests) {
+    context.diagnostics |= tests;
+    return 0;
+}
+int chooseAllTests(MenuContext& context, const MenuRow&, const MenuValue& value) {
+    context.diagnostics = value.word ? diagnose_lan | diagnose_http | diagnose_snmp | diagnose_data_path : 0;
+    return 0;
+}
+
+// What was set before counts for the test.
+static int start(MenuContext& context, uint32_t tasks) {
+    if (!context.commit()) return -1;
+    key_diagnostics_tasks.set(0);
+    key_diagnostics_tasks.set(tasks);
+    return key_diagnostics_command.set(diagnostics_start);
+}
+
+int runTests(MenuContext& context, const MenuRow&, const MenuValue& value) {
+    const uint32_t tests = std::exchange(context.diagnostics, 0);
+    if (!value.word) return key_diagnostics_command.set(diagnostics_stop);
+    return tests ? start(context, tests) : 0;
+}
+int stopTests(MenuContext&, const MenuRow&, const MenuValue&) {
+    return key_diagnostics_command.set(diagnostics_stop);
+}
+
+int choosePingTarget(MenuContext& context, const MenuRow& row, const MenuValue& value) {
+    constexpr uint32_t most_ipv6_size = 1460, usual_size = 64;
+    SessionValues values = context.values();
+    if (value.word && values.word(key_ping_size) > most_ipv6_size) values.set(key_ping_size, usual_size);
+    return stageSetting(context, row, value);
+}
+
+// After each change all values are read again.
+int refreshMenu(MenuContext&, const MenuRow&, const MenuValue&) {
+    return 0;
+}
+
+void readPingPrints(MenuContext&, const MenuRow&, MenuValue& value) {
+    value.word = key_ping_keeps_quiet.get() != 1;
+}
+int setPingPrints(MenuContext&, const MenuRow&, const MenuValue& value) {
+    return key_ping_keeps_quiet.set(!value.word);
+}
+void readPingRuns(MenuContext&, const MenuRow&, MenuValue& value) {
+    value.word = key_diagnostics_command.get() != diagnostics_stop;
+}
+void readPingInProgress(MenuContext&, const MenuRow&, MenuValue& value) {
+    value.word = key_diagnostics_state.get() == diagnostics_ping;
+}
+
+int runPing(MenuContext& context, const MenuRow&, const MenuValue& value) {
+    if (!value.word) return key_diagnostics_command.set(diagnostics_stop);
+    const bool runs = key_diagnostics_state.get() == diagnostics_ping;
+    return runs ? (context.commit() ? 0 : -1) : start(context, diagnose_ping);
+}
+
+// ------------------------------------------------------------------------------------------------- what the device has
+
+bool printerTakesProxy() {
+    return dmGetUint32D(key_printer_takes_proxy, 0);
+}
+bool printerShowsPages() { // one kind of device has no paper
+    constexpr uint32_t without_paper = 5;
+    return dmGetUint32D(key_printer_class, 0) != without_paper;
+}
+bool hasEthernet() {
+    return dmGetUint32D(key_port_type, port_wlan) != port_wlan;
+}
+
+} // namespace vireo

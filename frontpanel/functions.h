@@ -1,0 +1,65 @@
+#pragma once
+
+// What rows of the menu do beyond reading and staging their setting.
+
+#include "datastore/dm.h"
+#include "frontpanel/context.h"
+#include "frontpanel/rows.h"
+
+namespace vireo {
+
+using ReadRow = void(MenuContext&, const MenuRow&, MenuValue&);
+using WriteRow = int(MenuContext&, const MenuRow&, const MenuValue&); // negative: refused
+using IsHidden = bool(MenuContext&, const MenuRow&);
+
+ReadRow showNothing; // the first choice is "No", or the only one
+WriteRow changeNothing;
+WriteRow stageYes; // "No" leaves the setting as it is
+
+// Protocols
+ReadRow readProtocol;
+WriteRow switchProtocol;
+IsHidden ipv4IsOff, ipv6IsOff, ipxIsOff, hasNoIpv6;
+bool isIpv4Off(MenuContext& context);
+bool isIpv6Off(MenuContext& context);
+
+// IPv4
+WriteRow stageOwnAddress, releaseLease, renewLease;
+IsHidden hasNoLease, isSetByServer;
+bool isNotManual(MenuContext& context);
+
+// IPv6. These settings are no part of sessions: they change at once.
+ReadRow readManualIpv6Switch, readManualIpv6, readIpv6Dns, readCapitals;
+WriteRow switchManualIpv6, writeManualIpv6, writeIpv6Dns;
+
+// Security
+ReadRow readHttps, readFirewall;
+WriteRow writeHttps, disableFirewall, resetDot1x, resetSecurity, answerCodeVerification;
+IsHidden httpsIsUnknown, codeVerificationIsSettled;
+
+// Pages and tests: these start at once, too
+WriteRow printSecurityPage, chooseAllTests, runTests, stopTests, choosePingTarget, setPingPrints, runPing,
+    refreshMenu;
+ReadRow readPingPrints, readPingRuns, readPingInProgress;
+int chooseTests(MenuContext& context, uint32_t tests);
+void tellSecurityChange(); // to the syslog server
+template<uint32_t task>
+int chooseTest(MenuContext& context, const MenuRow&, const MenuValue& value) {
+    return value.word ? chooseTests(context, task) : 0;
+}
+
+// What the device has
+bool printerTakesProxy();
+bool printerShowsPages();
+bool hasEthernet();
+template<Key key>
+bool settingExists() {
+    return dmKeyMaxSize(key) > 0;
+}
+template<Key package>
+bool isPresent() { // a protocol
+    constexpr uint32_t absent = 2;
+    return dmGetUint32D(package, absent) != absent;
+}
+
+} // namespace vireo

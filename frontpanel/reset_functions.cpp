@@ -1,0 +1,20 @@
+// Back to the factory's security: only the full print server has it.
+
+#include "frontpanel/functions.h"
+#include "security/sec_utils.h"
+
+namespace vireo {
+
+int resetDot1x(MenuContext& context, const MenuRow&, const MenuValue& value) {
+    context.resets_dot1x = value.word ? secUtils_resetDot1x : nullptr;
+    tellSecurityChange();
+    return 0;
+}
+
+int resetSecurity(MenuContext& context, const MenuRow&, const MenuValue& value) {
+    context.resets_security = value.word ? secUtils_securityResetControlPanel : nullptr;
+    tellSecurityChange();
+    return 0;
+}
+
+} // namespace vireo
