@@ -8,8 +8,9 @@ static constexpr const PageSection* configuration[] = {
     &section_ipv4,    &section_ipv6};
 static constexpr const PageSection* protocols[] = {&section_ipx, &section_netware, &section_appletalk,
                                                    &section_dlc};
-static constexpr const PageSection* security[] = {&section_security, &section_8021x, &section_local_addresses,
-                                                  &section_announcement_agent};
+static constexpr const PageSection* security[] = {&section_security,       &section_id_certificate,
+                                                  &section_8021x,          &section_local_addresses,
+                                                  &section_ca_certificate, &section_announcement_agent};
 static constexpr const PageSection* firewall[] = {&section_multicast, &section_firewall};
 static constexpr const PageSection* services[] = {&section_services};
 static constexpr const PageSection* rules[] = {&section_active_rules};

@@ -83,9 +83,8 @@ void SectionText::addLine(std::string label, std::string value) {
     lines_.push_back(formatColumnText(printable(label), printable(value), width_, language_));
 }
 
-void SectionText::addFitting(int label, std::string_view short_label, std::string value) {
+void SectionText::addFitting(std::string name, std::string_view short_label, std::string value) {
     constexpr char more[] = "...";
-    std::string name = string(label);
     value = printable(value);
     const auto room = [&] { return width_ - widthOf(name, language_) - 2; };
     if (widthOf(value, language_) > room() && !short_label.empty()) name = short_label;

@@ -37,7 +37,10 @@ public:
     void blank() { addLine(""); }
 
     // With the short label when the line has no room for the other one, and "..." at the end of a value that still is too long.
-    void addFitting(int label, std::string_view short_label, std::string value);
+    void addFitting(int label, std::string_view short_label, std::string value) {
+        addFitting(string(label), short_label, std::move(value));
+    }
+    void addFitting(std::string label, std::string_view short_label, std::string value);
 
     // Two lines. A value that is too long for both keeps its beginning, or its end behind "<<".
     enum class Keep { beginning, end };
