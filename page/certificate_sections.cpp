@@ -5,6 +5,8 @@
 #include "security/certificate_copy.h"
 #include "security/sec_utils.h"
 
+#include <algorithm>
+#include <cctype>
 #include <utility>
 
 namespace vireo {
@@ -27,19 +29,24 @@ std::string commonName(const CertCopyPtr& certificate, NameOf which) {
     return textOf(length, text);
 }
 
-std::string shortAlgorithm(const std::string& name) {
-    for (const auto& [algorithm, shown] : {std::pair("sha1WithRSAEncryption", "SHA1"),
-                                           {"md2WithRSAEncryption", "MD2"},
-                                           {"md5WithRSAEncryption", "MD5"}})
-        if (name == algorithm) return shown;
+// "sha256WithRSAEncryption" is SHA256.
+std::string shortAlgorithm(std::string name) {
+    const size_t end = name.find("WithRSAEncryption");
+    if (end == std::string::npos) return name;
+    name.resize(end);
+    std::transform(name.begin(), name.end(), name.begin(),
+                   [](unsigned char c) { return char(std::toupper(c)); });
     return name;
 }
 
-// The part behind what the library puts in front: whether the extension is critical.
-std::string shortKeyUsage(std::string usage) {
-    usage.erase(0, usage.find('\n') == std::string::npos ? 0 : usage.find('\n') + 1);
-    usage.erase(0, std::min(usage.find_first_not_of(' '), usage.size()));
-    return usage == "TLS Web Client Authentication, TLS Web Server Authentication" ? "CA,SA" : usage;
+// In front the library says whether the extension is critical.
+std::string shortKeyUsage(const std::string& usage) {
+    const bool client = usage.find("TLS Web Client Authentication") != std::string::npos,
+               server = usage.find("TLS Web Server Authentication") != std::string::npos;
+    if (client || server) return client && server ? "CA,SA" : client ? "CA" : "SA";
+    const size_t begin =
+        usage.find_first_not_of(" \n", usage.find('\n') == std::string::npos ? 0 : usage.find('\n'));
+    return begin == std::string::npos ? "" : usage.substr(begin);
 }
 
 void addCertificate(SectionText& lines, const char* name, Key key) {

@@ -123,8 +123,9 @@ std::string agentState(const SectionText& lines) {
 }
 
 std::string certificateEnd(const SectionText& lines) {
+    constexpr size_t date = sizeof "2026-12-23" - 1; // without the time
     const std::string end = dmGetText(key_valid_until);
-    return end.empty() ? lines.string(text_not_applicable) : end;
+    return end.empty() ? lines.string(text_not_applicable) : end.substr(0, date);
 }
 
 // What an image or a device lacks is not mentioned.
