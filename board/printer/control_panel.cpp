@@ -180,7 +180,7 @@ ControlPanel::Key ControlPanel::keyOf(char byte) {
         const char last = std::exchange(escape_, "").back();
         return last == 'A'   ? Key::up
                : last == 'B' ? Key::down
-               : last == 'C' ? Key::enter
+               : last == 'C' ? Key::right
                : last == 'D' ? Key::left
                              : Key::none;
     }
@@ -190,9 +190,10 @@ ControlPanel::Key ControlPanel::keyOf(char byte) {
     case 'd':
         return Key::down;
     case 'o':
-    case 'r':
     case '\r':
         return Key::enter;
+    case 'r':
+        return Key::right;
     case left_letter:
         return Key::left;
     case quit_letter:
@@ -225,6 +226,7 @@ bool ControlPanel::typed(char byte) {
 bool ControlPanel::press(char byte) {
     if (mode_ == Mode::type) return typed(byte);
     const Key key = keyOf(byte);
+    if (key == Key::right && mode_ != Mode::small) return press(Key::enter); // it opens, too
     return key == Key::none || press(key);
 }
 
@@ -307,7 +309,7 @@ std::string ControlPanel::screen() {
     const char* help = "up and down move, Enter opens, left goes back";
     if (mode_ == Mode::small) {
         text += "\n[" + padded(small_, 16) + "]\n";
-        help = "up and down change, Enter sets, left and any letter walk, q saves";
+        help = "up and down change, Enter sets, left and right walk, q saves";
     } else if (mode_ == Mode::own) {
         text += "\n";
         line(own_at_ == 0, "Print configuration", "");

@@ -30,7 +30,7 @@ public:
     bool press(char byte); // false: somebody has left the panel
 
 private:
-    enum class Key { none, up, down, enter, left, quit };
+    enum class Key { none, up, down, enter, right, left, quit };
     enum class Mode { own, walk, choose, type, save, small };
     struct Element {
         uint32_t id;
