@@ -11,6 +11,7 @@
 #include "net/ipconfig/manager.h"
 #include "net/ipv6config/manager.h"
 #include "net/resolver/resolver_config.h"
+#include "page/page.h"
 #include "page/pages.h"
 #include "page/print_manager.h"
 #include "frontpanel/panel.h"
@@ -19,12 +20,15 @@
 #include "printerlink/pjl_app.h"
 #include "printsvc/ftp.h"
 #include "printsvc/lpd.h"
+#include "printsvc/lpd_queues.h"
 #include "printsvc/raw_port.h"
 #include "proxy/data_manager.h"
+#include "security/sec_utils.h"
 #include "security/secure_storage.h"
 #include "security/security_task.h"
 #include "security/ssl_proxy.h"
 #include "snmp/full_agent.h"
+#include "snmp/other_services.h"
 #include "startup/image_facts.h"
 #include "startup/port_access.h"
 #include "startup/sequence.h"
@@ -34,10 +38,29 @@
 
 namespace vireo {
 
+// What management stations see of services that they do not know.
+static int showServicesToStations() {
+    snmp_services.page_line = [](int line) {
+        const auto shown = configPageGetLine(PageKind::all, line, one_column);
+        return shown ? shown->text : "";
+    };
+    snmp_services.page_lines = [] { return static_cast<int>(cKeyConfigPageIndex.get()); };
+    snmp_services.lpd_value = lpdQgetValue;
+    snmp_services.public_key = [] { return secUtils_getPublicKey(key_device_private_key); };
+    snmp_services.decrypt = [](std::string* secret) {
+        const auto plain = secUtils_rsaPrivKeyDecrypt(key_device_private_key, *secret);
+        if (plain) *secret = *plain;
+        return plain.has_value();
+    };
+    snmp_services.reset_security = secUtils_securityReset;
+    return 0;
+}
+
 // Keys and registrations
 static constexpr StartStep ztInitializeAppTable[] = {
     {"web server's settings", createWebSettings}, // which the certificates change
     {"SNMP agent", snmpInit},
+    {"what management stations see of the others", showServicesToStations},
     {"secure storage", createSecStorage},
     {"certificates and TLS", vireoSecUtilsInit},
     {"firewall", startPolicy}, // before anybody can be reached

@@ -1,10 +1,11 @@
 // The services of the reduced print server, in the order in which they start.
 
 #include "datastore/system_manager.h"
+#include "frontpanel/panel.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
 #include "page/pages.h"
-#include "frontpanel/panel.h"
+#include "snmp/lite_agent.h"
 #include "startup/image_facts.h"
 #include "startup/port_access.h"
 #include "startup/sequence.h"
@@ -14,6 +15,7 @@ namespace vireo {
 
 // Keys and registrations
 static constexpr StartStep ztInitializeAppTable[] = {
+    {"SNMP agent", snmpLiteInit},
     {"menu on the printer's panel", vireo_pruiInit},
     {"configuration page", startPages<reduced_pages>},
     {"host access list", vireoAclInit},
@@ -21,6 +23,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
 
 // Tasks
 static constexpr StartStep ztActivateAppTable[] = {
+    {"SNMP agent", snmpLiteActv},
     {"languages", nlsInit},
     {"build information", init_build_info},
     {"network port", openPortWhenLinked},

@@ -9,6 +9,10 @@
 #define VIREO_ENTERPRISE 32473
 #endif
 
+#define VIREO_TEXT_OF(value) #value
+#define VIREO_ENTERPRISE_TEXT(value) VIREO_TEXT_OF(value)
+#define VIREO_ENTERPRISE_OID "1.3.6.1.4.1." VIREO_ENTERPRISE_TEXT(VIREO_ENTERPRISE)
+
 namespace vireo {
 
 inline constexpr uint32_t enterprise_number = VIREO_ENTERPRISE;

@@ -89,6 +89,7 @@ void answerObject(Packet* packet, Binding* binding, const ObjectValue& value) {
     if (const auto* bytes = std::get_if<std::string>(&value)) return answerBytes(packet, binding, *bytes);
     if (const auto* arcs = std::get_if<Arcs>(&value))
         return getproc_got_object_id(packet, binding, arcs->size(), arcs->data());
+    if (std::holds_alternative<NotNow>(value)) return getproc_error(packet, binding, busy);
     const auto* word = std::get_if<uint32_t>(&value);
     if (!word) return getproc_nosuchins(packet, binding);
     if (tag == tag_integer) return getproc_got_int32(packet, binding, static_cast<int32_t>(*word));

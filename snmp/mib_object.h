@@ -27,9 +27,10 @@ using snmp::access_both;
 using snmp::access_read;
 using snmp::access_write;
 
-// Empty: there is no such instance.
 using Arcs = std::vector<uint32_t>;
-using ObjectValue = std::variant<std::monostate, uint32_t, std::string, Arcs>;
+struct NotNow {}; // the manager shall ask again
+using ObjectValue =
+    std::variant<std::monostate, uint32_t, std::string, Arcs, NotNow>; // empty: there is no such instance
 
 struct MibObject;
 

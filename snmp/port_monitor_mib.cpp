@@ -74,7 +74,7 @@ ObjectValue otherSources(const ObjectCall& call) {
 // The printer's first channel of the service's kind; 0 when it has none, or does not say.
 ObjectValue serviceChannel(const ObjectCall& call) {
     const PrinterTurn turn;
-    if (!turn) return 0u;
+    if (!turn) return NotNow();
     const uint32_t channels = dmGetUint32D(key_print_channels, 0);
     for (uint32_t channel = 1; channel <= channels; ++channel) {
         const uint32_t type_of_channel[] = {2, 14, 1, 1, 2, 1, channel};
@@ -94,8 +94,9 @@ ObjectValue answersQueries(const ObjectCall&) {
     static constexpr uint32_t kind_of_device[] = {3, 3, 2, 1, 2, 1};
     uint8_t answer[128];
     const PrinterTurn turn;
-    return uint32_t{turn && pmlAccessGet(kind_of_device, std::size(kind_of_device), pml_identifier, answer,
-                                         sizeof answer, printer_time_out) >= 0};
+    if (!turn) return NotNow();
+    return uint32_t{pmlAccessGet(kind_of_device, std::size(kind_of_device), pml_identifier, answer,
+                                 sizeof answer, printer_time_out) >= 0};
 }
 
 ObjectValue language(const ObjectCall&) {

@@ -1,7 +1,7 @@
 #include "snmp/printer_names.h"
 
 #include "kits/snmp/oid.h"
-#include "platform/enterprise.h"
+#include "settings/enterprise.h"
 
 #include <algorithm>
 #include <cstring>

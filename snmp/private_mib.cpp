@@ -4,27 +4,28 @@
 #include "datastore/status_list.h"
 #include "discovery/syslog/syslog.h"
 #include "net/ipconfig/host_access.h"
-#include "platform/enterprise.h"
 #include "policy/records.h"
 #include "printsvc/print_statistics.h"
 #include "printsvc/raw_port.h"
 #include "security/secure_storage.h"
 #include "settings/addresses.h"
+#include "settings/card.h"
 #include "settings/certificates.h"
 #include "settings/dhcp.h"
+#include "settings/enterprise.h"
+#include "settings/firmware.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
 #include "settings/network_port.h"
 #include "settings/printer.h"
 #include "settings/printing.h"
+#include "settings/proxy.h"
 #include "settings/snmp.h"
 #include "settings/snmp_users.h"
 #include "settings/system.h"
 #include "settings/tcp_ip.h"
 #include "settings/web.h"
 #include "snmp/private_values.h"
-#include "startup/card_identity.h"
-#include "startup/image_facts.h"
 #include "startup/protocol_switches.h"
 
 namespace vireo {
@@ -332,7 +333,7 @@ static constexpr MibObject objects[] = {
     {"4.3.5.28", "qnCfgPasswd1Verify", access_both, tag_octets, {.read = emptyText, .change = checkPassword}},
     {"4.3.5.29", "qnCfgPasswd1", access_both, tag_octets, {.key = key_admin_password, .read = disguised}},
     {"4.3.5.30", "qnCfgWriteMode", access_both, tag_integer, {key_write_mode}},
-    {"4.3.5.31", "qnCfgBanner", access_both, tag_integer, {0x88012001}},
+    {"4.3.5.31", "qnCfgBanner", access_both, tag_integer, {key_lpd_banner}},
     {"4.3.5.32", "qnCfgInterlockMode", access_both, tag_integer, {key_interlock}},
     {"4.3.5.33", "qnCfgMultConn", access_both, tag_integer, {key_multiple_tcp_connections}},
     {"4.3.5.34", "qnCfgBufferPacking", access_both, tag_integer, {key_buffer_packing}},
@@ -462,7 +463,7 @@ static constexpr MibObject objects[] = {
     {"4.3.6.10", "qnTcpTFTPServerId", access_read, tag_ip_address, {key_tftp_server}},
     {"4.3.6.11", "qnTcpAppSyslogMax", access_both, tag_integer, {key_syslog_limit}},
     {"4.3.6.12", "qnTcpAppSyslogPriority", access_both, tag_integer, {key_syslog_threshold}},
-    {"4.3.6.15", "qnTcpLpdDefaultQueueName", access_both, tag_octets, {0x98011038}},
+    {"4.3.6.15", "qnTcpLpdDefaultQueueName", access_both, tag_octets, {key_lpd_default_queue}},
 
     // Control
     {"4.3.7.1", "qnCtlReconfigIP", access_read, tag_ip_address, {0x204D000C}},
@@ -498,8 +499,8 @@ static constexpr MibObject objects[] = {
     {"4.3.7.19", "qnCtlTelnet", access_both, tag_integer, {0x88012007}},
     {"4.3.7.20", "qnCtlFTP", access_both, tag_integer, {.read = ftpSwitches, .change = changeFtpSwitches}},
     {"4.3.7.21", "qnCtlSLP", access_both, tag_integer, {0x88012008}},
-    {"4.3.7.22", "qnCtlLPD", access_both, tag_integer, {0x8801200B}},
-    {"4.3.7.23", "qnCtlLPDTurbo", access_both, tag_integer, {0x88012003}},
+    {"4.3.7.22", "qnCtlLPD", access_both, tag_integer, {key_lpd_enabled}},
+    {"4.3.7.23", "qnCtlLPDTurbo", access_both, tag_integer, {key_lpd_answers_refused}},
     {"4.3.7.24", "qnCtl9100", access_both, tag_integer, {key_raw_port_enabled}},
     {"4.3.7.25", "qnCtlEmbeddedWeb", access_both, tag_integer, {key_web_enabled}},
     {"4.3.7.26", "qnCtlSyslog", access_both, tag_integer, {key_syslog_enabled}},
@@ -618,7 +619,7 @@ static constexpr MibObject objects[] = {
     {"4.3.12.7", "llcConnectionState", access_read, tag_integer, {0x08040000}},
     {"4.3.12.8", "qnLlcServerAddress", access_read, tag_octets, {0x10040002}},
     {"4.3.13.1", "qnPortNumPorts", access_read, tag_integer, {key_printer_ports}},
-    {"4.3.14.1", "qnXipActive", access_read, tag_integer, {.key = 0x08340001, .rows = printerPorts}},
+    {"4.3.14.1", "qnXipActive", access_read, tag_integer, {.key = key_proxy_active, .rows = printerPorts}},
 
     // Page checksums
     {"4.3.15.1.1",
@@ -784,21 +785,37 @@ static constexpr MibObject objects[] = {
 
     // Firmware download
     {"14.11.1.3.1.1.1", "fwDownloadIndex", access_read, tag_integer, {.read = rowNumber, .rows = oneRow}},
-    {"14.11.1.3.1.1.4", "fwDownloadTAddress", access_both, tag_octets, {.key = 0x280E0008, .rows = oneRow}},
+    {"14.11.1.3.1.1.4",
+     "fwDownloadTAddress",
+     access_both,
+     tag_octets,
+     {.key = key_fetch_address, .rows = oneRow}},
     {"14.11.1.3.1.1.5",
      "fwDownloadTDomain",
      access_both,
      tag_oid,
-     {.key = 0x100E0009, .read = downloadDomain, .change = changeDownloadDomain, .rows = oneRow}},
-    {"14.11.1.3.1.1.6", "fwDownloadFilename", access_both, tag_octets, {.key = 0x180E000A, .rows = oneRow}},
-    {"14.11.1.3.1.1.8", "fwDownloadErrorStatus", access_read, tag_integer, {.key = 0x080E000D, .rows = oneRow}},
-    {"14.11.1.3.1.1.9", "fwDownloadErrorText", access_read, tag_octets, {.key = 0x180E000C, .rows = oneRow}},
-    {"14.11.1.3.1.1.10", "fwDownloadStatus", access_both, tag_integer, {.key = 0x080E000B, .rows = oneRow}},
+     {.key = key_fetch_domain, .read = downloadDomain, .change = changeDownloadDomain, .rows = oneRow}},
+    {"14.11.1.3.1.1.6", "fwDownloadFilename", access_both, tag_octets, {.key = key_fetch_file, .rows = oneRow}},
+    {"14.11.1.3.1.1.8",
+     "fwDownloadErrorStatus",
+     access_read,
+     tag_integer,
+     {.key = key_download_status, .rows = oneRow}},
+    {"14.11.1.3.1.1.9",
+     "fwDownloadErrorText",
+     access_read,
+     tag_octets,
+     {.key = key_download_text, .rows = oneRow}},
+    {"14.11.1.3.1.1.10",
+     "fwDownloadStatus",
+     access_both,
+     tag_integer,
+     {.key = key_fetch_command, .rows = oneRow}},
     {"14.11.1.3.1.1.11",
      "fwDownloadDLDInitiator",
      access_read,
      tag_octets,
-     {.key = 0x180E000E, .rows = oneRow}},
+     {.key = key_download_initiator, .rows = oneRow}},
     {"14.11.1.3.1.1.12", "fwDownloadImage", access_read, tag_integer, {.read = nothing, .rows = oneRow}},
 
     // Where the web pages are

@@ -14,6 +14,7 @@
 #include "printsvc/raw_port.h"
 #include "settings/addresses.h"
 #include "settings/dhcp.h"
+#include "settings/ipv6.h"
 #include "settings/names.h"
 #include "settings/network_port.h"
 #include "settings/printing.h"
@@ -89,10 +90,12 @@ ObjectValue numberInText(const ObjectCall& call) {
     return number;
 }
 
+constexpr size_t nothing_stored = 1; // a zero byte stands for no certificate
+
 ObjectValue isLoaded(const ObjectCall& call) {
     const ObjectValue value = readKey(call.object.value.key);
     if (value.index() == 0) return {};
-    return uint32_t{!bytesOf(value).empty()};
+    return uint32_t{bytesOf(value).size() > nothing_stored};
 }
 
 ObjectValue disguised(const ObjectCall& call) {
@@ -271,12 +274,34 @@ int changeAccessMask(const ObjectCall&, SessionValues& session, const ObjectValu
 
 // ------------------------------------------------------------------------------------------------------ addresses, routers
 
-static std::vector<ShownAddress> ipv6Addresses() {
-    return snmp_services.ipv6_addresses ? snmp_services.ipv6_addresses() : std::vector<ShownAddress>();
+namespace {
+
+struct ShownAddress {
+    qvIPv6AddrInfo_t record;
+    uint32_t valid = 0xFFFFFFFF, preferred = 0xFFFFFFFF; // seconds left; all ones: for ever
+};
+
+std::vector<ShownAddress> deviceIpv6Addresses() {
+    char name[interface_name_size];
+    const auto in_stack = tcpGetFpDev(name) == 0 ? ipv6Addresses(name) : std::vector<Ipv6Address>();
+    std::vector<ShownAddress> all;
+    for (int i = 0; i < most_ipv6_addresses; ++i) {
+        ShownAddress shown;
+        if (dmGetStruct(key_ipv6_addresses, &shown.record, i) < 0 || shown.record.type == ipv6_free) continue;
+        for (const Ipv6Address& each : in_stack)
+            if (std::ranges::equal(each.address, shown.record.address)) {
+                shown.valid = static_cast<uint32_t>(each.valid);
+                shown.preferred = static_cast<uint32_t>(each.preferred);
+            }
+        all.push_back(shown);
+    }
+    return all;
 }
 
+} // namespace
+
 int addressRows() { // the IPv4 address comes first
-    return 1 + static_cast<int>(ipv6Addresses().size());
+    return 1 + static_cast<int>(deviceIpv6Addresses().size());
 }
 
 static std::string lifetime(uint32_t seconds, const char* endless) {
@@ -303,7 +328,7 @@ static ObjectValue ipv4Column(AddressColumn column) {
 template<AddressColumn column>
 ObjectValue deviceAddress(const ObjectCall& call) {
     if (call.row == 0) return ipv4Column(column);
-    const std::vector<ShownAddress> all = ipv6Addresses();
+    const std::vector<ShownAddress> all = deviceIpv6Addresses();
     if (call.row > static_cast<int>(all.size())) return {};
     const ShownAddress& address = all[static_cast<size_t>(call.row) - 1];
     char text[ipv6_text_size] = "";
@@ -311,14 +336,16 @@ ObjectValue deviceAddress(const ObjectCall& call) {
     case AddressColumn::type:
         return 2u;
     case AddressColumn::address:
-        inet_ntop(family_ipv6, address.address, text, sizeof text);
+        inet_ntop(family_ipv6, address.record.address, text, sizeof text);
         return std::string(text);
-    case AddressColumn::configured_by:
-        return address.source;
+    case AddressColumn::configured_by: {
+        constexpr uint32_t sources[] = {6, 13, 12, 11, 1}; // by the record's type
+        return sources[address.record.type];
+    }
     case AddressColumn::status:
-        return address.status;
+        return static_cast<uint32_t>(address.record.state);
     case AddressColumn::prefix_length:
-        return address.prefix_length;
+        return uint32_t{address.record.prefixLength};
     case AddressColumn::valid:
         return lifetime(address.valid, "Never");
     case AddressColumn::preferred:
@@ -483,7 +510,7 @@ int changeEncryptedSecret(const ObjectCall& call, SessionValues& session, const 
 
 int resetSecurity(const ObjectCall& call, SessionValues&, const ObjectValue&) {
     if (!snmp_services.reset_security) return no_such_object;
-    call.onCommit(snmp_services.reset_security);
+    call.onCommit([] { snmp_services.reset_security(0); });
     return 0;
 }
 
@@ -567,7 +594,7 @@ int changeCertificateIndex(const ObjectCall& call, SessionValues&, const ObjectV
 template<CertificateKind kind>
 ObjectValue certificatePart(const ObjectCall& call) {
     const ObjectValue whole = readKey(call.object.value.key);
-    if (whole.index() == 0) return {};
+    if (bytesOf(whole).size() <= nothing_stored) return {};
     const size_t at = (chosen_part<kind> - 1) * part_size;
     return at >= bytesOf(whole).size() ? std::string() : bytesOf(whole).substr(at, part_size);
 }

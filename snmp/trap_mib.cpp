@@ -3,7 +3,7 @@
 #include "datastore/dm.h"
 #include "kits/snmp/table.h"
 #include "net/sockets/address_text.h"
-#include "platform/enterprise.h"
+#include "settings/enterprise.h"
 #include "snmp/private_values.h"
 #include "snmp/trap_destinations.h"
 #include "snmp/traps.h"

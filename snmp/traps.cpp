@@ -4,11 +4,11 @@
 #include "datastore/log.h"
 #include "datastore/waiter.h"
 #include "platform/bytes.h"
-#include "platform/enterprise.h"
 #include "platform/io.h"
 #include "platform/task.h"
 #include "printerlink/pml_access.h"
 #include "settings/addresses.h"
+#include "settings/enterprise.h"
 #include "settings/network_port.h"
 #include "settings/printer.h"
 #include "settings/snmp.h"
@@ -364,6 +364,7 @@ void TrapTask::run() {
         while (dmGetUint32D(cKeyVrInitComplete, 1) != 1)
             start.nextChange();
     }
+    keepCountOfStarts();
     waiter_.follow(events);
     waiter_.follow({key_link_state, key_trap_source, key_trap_destination_table, key_inet_trap_table,
                     loamKeyTcpConfigTCPIPState});

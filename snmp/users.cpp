@@ -4,8 +4,8 @@
 #include "datastore/persistence.h"
 #include "datastore/syslog.h"
 #include "platform/bytes.h"
-#include "platform/enterprise.h"
 #include "platform/symbols.h"
+#include "settings/enterprise.h"
 #include "settings/network_port.h"
 #include "settings/snmp.h"
 #include "settings/snmp_users.h"
@@ -317,6 +317,10 @@ std::string engineIdText() {
 void notifyUsers(const char* tag, const BindingList& list) {
     for (const char* kind : {"-t", "-i"})
         users->version3().snmpd_notify((std::string(tag) + kind).c_str(), context, list, sendToTarget, nullptr);
+}
+
+void keepCountOfStarts() {
+    if (users->version3().tables.users.count() > 0) dmSaveNow();
 }
 
 MinimumSecurity minimumSecurity() {

@@ -11,6 +11,9 @@ int startVersion3(); // start-up only, once the agent has its settings
 // Makes an account, with keys from two pass phrases, by the algorithms that are set. Also a command of the console. 0 or -1.
 int snmpV3SetAccount(const char* name, const char* auth_phrase, const char* priv_phrase);
 
+// After the start: managers know the device's time by the number of its starts, which must not come again after a power cut.
+void keepCountOfStarts();
+
 // Tells everybody who has asked for notifications with this tag, as traps and as informs.
 void notifyUsers(const char* tag, const snmp::BindingList& list);
 
