@@ -1,9 +1,9 @@
 #include "datastore/data_manager.h"
 
-#include "datastore/fail.h"
 #include "datastore/log.h"
 #include "datastore/nm.h"
 #include "platform/board_port.h"
+#include "platform/errors.h"
 
 #include <cstring>
 

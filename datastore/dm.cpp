@@ -2,7 +2,7 @@
 
 #include "datastore/data_manager.h"
 #include "datastore/dm_console.h"
-#include "datastore/fail.h"
+#include "platform/errors.h"
 #include "platform/symbols.h"
 
 #include <cstring>

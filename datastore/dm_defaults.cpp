@@ -1,7 +1,7 @@
 // The plain functions of a key: copying between the caller and the owner's variable.
 
 #include "datastore/dm.h"
-#include "datastore/fail.h"
+#include "platform/errors.h"
 
 #include <algorithm>
 #include <cstring>

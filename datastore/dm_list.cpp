@@ -1,5 +1,5 @@
 #include "datastore/data_manager.h"
-#include "datastore/fail.h"
+#include "platform/errors.h"
 
 namespace vireo {
 

@@ -2,11 +2,11 @@
 
 #include "datastore/data_manager.h"
 
-#include "datastore/fail.h"
 #include "datastore/flash_driver.h"
 #include "datastore/flash_log.h"
 #include "datastore/secure_data.h"
 #include "datastore/secure_storage_file.h"
+#include "platform/errors.h"
 #include "platform/io.h"
 
 #include <algorithm>

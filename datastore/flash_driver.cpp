@@ -45,11 +45,6 @@ struct OpenFile {
     FlashImage* image = nullptr;
 };
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 // Without a flash that works, nothing that the card is told to keep would be kept.
 void reportFlash(uint32_t code, const char* text) {
     if (code == report_read_error || code == report_erase_error) logFatal(code, "%s", text);

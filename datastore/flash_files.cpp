@@ -19,15 +19,6 @@ constexpr int access_bits_of_read_only = 0x6D;
 constexpr uint32_t report_no_root = 0x17010235, report_damaged_sector = 0x17010236,
                    report_too_large = 0x1701069B, report_many_files = 0x1702005A;
 
-template<class Result>
-Result fail(int error, Result result) {
-    errno = error;
-    return result;
-}
-int fail(int error) {
-    return fail(error, -1);
-}
-
 bool hasDevice(std::string_view path) { // and not just a name that begins like it
     return path.starts_with(device_name) &&
            (path.size() == device_name.size() || separators.find(path[device_name.size()]) != separators.npos);

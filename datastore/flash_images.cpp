@@ -23,11 +23,6 @@ int writeSecureStorage(int offset, const void* buffer, int count) {
     return sysFLASHWrite(flash_security_address + static_cast<uint32_t>(offset), buffer, count);
 }
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 } // namespace
 
 struct FlashImage {

@@ -1,9 +1,9 @@
 #include "datastore/key_entry.h"
 
 #include "datastore/data_manager.h"
-#include "datastore/fail.h"
 #include "datastore/log.h"
 #include "datastore/nm.h"
+#include "platform/errors.h"
 #include "settings/system.h"
 
 #include <algorithm>

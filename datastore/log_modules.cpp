@@ -1,8 +1,8 @@
 #include "datastore/log_modules.h"
 
-#include "datastore/fail.h"
 #include "datastore/self_tests.h"
 #include "platform/bounded_text.h"
+#include "platform/errors.h"
 
 #include <vector>
 

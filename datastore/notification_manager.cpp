@@ -1,8 +1,8 @@
 #include "datastore/nm.h"
 
-#include "datastore/fail.h"
 #include "datastore/log.h"
 #include "platform/device.h"
+#include "platform/errors.h"
 
 #include <algorithm>
 #include <cstring>

@@ -70,14 +70,14 @@ void tmFillSessObjVarStruct(tmSessionObject_t* object, Key key, void* value, int
 
 // ------------------------------------------------------------------------------------------------- sessions
 
-TmSession tmOpenSession(uint32_t configurator, int* error); // 0 with `error` when another session is writing
+[[nodiscard]] TmSession tmOpenSession(uint32_t configurator, int* error); // 0 with `error` when another session is writing
 int tmSet(TmSession session, tmSessionObject_t* object);    // 0 when staged; a repeated key and index replaces
 int tmGet(TmSession session, tmSessionObject_t* object);    // the length; staged values are seen
 
 // These end the session, whatever they return. `result` gets 2 when the commit was handed to the system
 // manager, which restarts the network with the new values and ends the session then.
 inline constexpr int tm_reconfiguring = 2;
-int tmCommit(TmSession session, int* result);
+[[nodiscard]] int tmCommit(TmSession session, int* result);
 int tmAbort(TmSession session);
 int tmDestroySession(TmSession session, int* error);
 

@@ -94,7 +94,7 @@ TEST_F(Sessions, OneWritesAndTheOthersHearBusy) {
 }
 
 TEST_F(Sessions, ATaskThatIsGoneDoesNotBlockTheNext) {
-    const auto forget = +[](int) { tmOpenSession(web, nullptr); };
+    const auto forget = +[](int) { static_cast<void>(tmOpenSession(web, nullptr)); };
     taskSpawn("forgetful", 70, 0, 0, forget, 0);
     taskDelay(10);
     EXPECT_EQ(writing(), 0u) << "who waits for his turn is told";

@@ -96,7 +96,7 @@ TEST_F(Values, ReadBackAsTheyAreTyped) {
     for (const auto& [key, typed, shown] : cases)
         EXPECT_EQ(type(key, typed), shown) << std::hex << key << " " << typed;
 
-    tmCommit(std::exchange(session, 0), nullptr);
+    EXPECT_EQ(tmCommit(std::exchange(session, 0), nullptr), 0);
     EXPECT_EQ(dmGetUint32D(key_lcb, 9), 0u) << "stored as off";
     EXPECT_EQ(dmGetUint32D(key_pjl, 0), 5u) << "the other bits stay";
     EXPECT_EQ(dmGetUint32D(key_enabled_stacks, 0), 0x2Eu);

@@ -15,11 +15,6 @@ struct NotificationRecord {
     uint32_t key, index, task, value;
 };
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 bool isEventChannel(int descriptor) {
     return vireoNgResourceValidate(descriptor, event_resource) == 0;
 }

@@ -23,11 +23,6 @@ int32_t tickLength() {
     return nanoseconds_per_second / sysClkRateGet();
 }
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 } // namespace
 
 int clock_getres(int clock, timespec* resolution) {

@@ -1,11 +1,20 @@
 #pragma once
 
-// The system's error numbers, as tasks find them in `errno`. They are the system's own: the host's differ, and only
-// the adapter files translate.
+// How calls say that they failed: they answer -1 and leave the reason in `errno`; 0 or more is success. Where they answer
+// something else (a pointer, a flag, a `Result`), the header says what stands for failure.
+//
+// The error numbers are the system's own: the host's differ, and only the adapter files translate.
 
 #include <cerrno> // errno itself, one for each thread
 
 namespace vireo {
+
+// The way out of a function that fails: `return fail(error_no_entry);`
+template<class Result = int>
+Result fail(int error, Result result = -1) {
+    errno = error;
+    return result;
+}
 
 // Input and output
 inline constexpr int error_no_entry = 2;

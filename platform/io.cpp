@@ -26,11 +26,6 @@ struct OpenFile {
 std::vector<VxwDevice*> pDeviceMgr; // the newest last
 std::vector<OpenFile> pCtxMgr;
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 OpenFile* find(int descriptor) {
     if (descriptor >= most_descriptors) reportError(report_out_of_range, "descriptor out of range");
     if (descriptor >= 0 && descriptor < static_cast<int>(pCtxMgr.size()) &&

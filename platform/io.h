@@ -26,8 +26,8 @@ inline constexpr int open_read_only = 0, open_write_only = 1, open_read_write = 
 inline constexpr int open_create = 0x200, open_truncate = 0x400, open_no_wait = 0x4000;
 
 // All return -1 when they fail. The device is the one whose name begins the path, the newest first.
-int open(const char* path, int flags, int mode = 0);
-int creat(const char* path, int mode);
+[[nodiscard]] int open(const char* path, int flags, int mode = 0);
+[[nodiscard]] int creat(const char* path, int mode);
 int close(int descriptor);
 int read(int descriptor, void* buffer, int length);
 int write(int descriptor, const void* buffer, int length);

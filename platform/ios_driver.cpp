@@ -15,11 +15,6 @@ constexpr size_t most_drivers = 64, first_free_driver = 2; // 1 is the framework
 
 std::vector<Driver> pDeviceTable;
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 } // namespace
 
 class VxwIosDeviceContext final : public VxwDeviceContext {

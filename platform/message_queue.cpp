@@ -47,11 +47,6 @@ namespace {
 
 std::unordered_set<MsgQ*> queues; // an old pointer is refused, not followed
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 // What is left of a time-out. The first wait gets all of it.
 class Patience {
 public:

@@ -20,11 +20,6 @@ constexpr int open_append = 8, access_bits = 3;
 
 const Eeprom* eeprom = &board_eeprom;
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 // -------------------------------------------------------------------------------------------- the length block
 
 // A checksum and the length of the file, in front of its data. A length below 0 means that there is no file.

@@ -81,11 +81,6 @@ private:
     bool hasMessage() const { return msgQNumMsgs(messages_) > 0; }
     bool hasRoom() const { return msgQNumMsgs(messages_) < most_messages_; }
 
-    static int fail(int error) {
-        errno = error;
-        return -1;
-    }
-
     // Some may have gone without a word, as deleted tasks do.
     void wakeNext(PipeQ& queue, bool (VxwDevice::*wake)(VxwDeviceContext*)) {
         while (!queue.empty()) {

@@ -28,11 +28,6 @@ Selection* selectionOf(const SelectNode& node) {
     return selection.open && selection.task == task->id && selection.round == node.round ? &selection : nullptr;
 }
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 int toTicks(const timeval& time) {
     constexpr int64_t microseconds_per_tick = 1'000'000 / kernel::ticks_per_second;
     return ticksIn(time.tv_sec, time.tv_usec + microseconds_per_tick - 1); // rounded up

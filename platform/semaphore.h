@@ -10,9 +10,9 @@ namespace vireo {
 
 struct Semaphore; // made and freed by the functions below
 
-Semaphore* semBCreate(int options, int full); // null when there is no memory or no semaphore left
-Semaphore* semMCreate(int options);
-Semaphore* semCCreate(int options, int count);
+[[nodiscard]] Semaphore* semBCreate(int options, int full); // null when there is no memory or no semaphore left
+[[nodiscard]] Semaphore* semMCreate(int options);
+[[nodiscard]] Semaphore* semCCreate(int options, int count);
 
 // 0 when taken; -1 with `errno` error_time_out or error_semaphore_invalid; error_semaphore_deleted itself when the
 // semaphore was deleted meanwhile.

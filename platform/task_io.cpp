@@ -16,11 +16,6 @@ namespace {
 int globStdFd[standard_descriptors] = {stdin_number, stdout_number, stderr_number};
 bool ioSystemInitialized = false; // before, everything that is printed goes to the console
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 bool isStandard(int number) {
     return number >= 0 && number < standard_descriptors;
 }

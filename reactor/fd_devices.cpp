@@ -15,11 +15,6 @@ namespace {
 
 constexpr LogCode report_signal_write = 0x16200066, report_timer_write = 0x16210053, report_length = 0x1921007F;
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 // An event that one task at a time can wait for. One that comes while nobody waits is kept for the next. Wakes may come from
 // any task.
 class FdEvent : public VxwDeviceContext {

@@ -37,7 +37,7 @@ enum class SecureItem {
 int getSecStoreDataObject(SecureItem item, std::string* value);
 
 // 0, or -1 with the old value kept: `errno` error_dm_length when there is no room, error_io when it could not be written.
-int setSecStoreDataObject(SecureItem item, std::string_view value);
+[[nodiscard]] int setSecStoreDataObject(SecureItem item, std::string_view value);
 
 // The same for several items in one write, so that a key and its certificate change together or not at all. Tells the followers
 // of their keys.

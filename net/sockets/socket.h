@@ -21,8 +21,8 @@ inline constexpr int socket_stream = 1, socket_datagram = 2, socket_raw = 3, soc
 inline constexpr int protocol_icmp = 1, protocol_igmp = 2, protocol_tcp = 6, protocol_udp = 17,
                      protocol_icmpv6 = 58;
 
-int socket(int family, int type, int protocol);
-int bind(int descriptor, const sockaddr* address, int length);
+[[nodiscard]] int socket(int family, int type, int protocol);
+[[nodiscard]] int bind(int descriptor, const sockaddr* address, int length);
 int connect(int descriptor, const sockaddr* address, int length);
 
 // A backlog of `print_backlog` admits connections by the rule for print services: seven wait at most, or only
@@ -30,7 +30,7 @@ int connect(int descriptor, const sockaddr* address, int length);
 // client tries again by itself.
 inline constexpr int print_backlog = -1;
 int listen(int descriptor, int backlog);
-int accept(int descriptor, sockaddr* address, int* length); // both may be null
+[[nodiscard]] int accept(int descriptor, sockaddr* address, int* length); // both may be null
 
 inline constexpr int shut_read = 0, shut_write = 1, shut_both = 2;
 int shutdown(int descriptor, int how);

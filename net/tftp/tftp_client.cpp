@@ -32,11 +32,6 @@ constexpr int last_known_error = 7;
 constexpr int patience_with_reader =
     300; // seconds; one who reads no more must not keep others waiting for ever
 
-int fail(int error) {
-    errno = error;
-    return -1;
-}
-
 int orDefault(int seconds, int otherwise) {
     return seconds < 0 ? otherwise : seconds;
 }
