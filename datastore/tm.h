@@ -70,9 +70,10 @@ void tmFillSessObjVarStruct(tmSessionObject_t* object, Key key, void* value, int
 
 // ------------------------------------------------------------------------------------------------- sessions
 
-[[nodiscard]] TmSession tmOpenSession(uint32_t configurator, int* error); // 0 with `error` when another session is writing
-int tmSet(TmSession session, tmSessionObject_t* object);    // 0 when staged; a repeated key and index replaces
-int tmGet(TmSession session, tmSessionObject_t* object);    // the length; staged values are seen
+[[nodiscard]] TmSession tmOpenSession(uint32_t configurator,
+                                      int* error);       // 0 with `error` when another session is writing
+int tmSet(TmSession session, tmSessionObject_t* object); // 0 when staged; a repeated key and index replaces
+int tmGet(TmSession session, tmSessionObject_t* object); // the length; staged values are seen
 
 // These end the session, whatever they return. `result` gets 2 when the commit was handed to the system
 // manager, which restarts the network with the new values and ends the session then.
