@@ -44,7 +44,7 @@ inline constexpr Key key_ipv6_dns_servers = 0x9050100B; // 2 instances of 16 byt
 inline constexpr Setting<uint32_t> key_ipv6_app_registration{0x08501008};
 inline constexpr Setting<uint32_t> key_ipv6_app_acknowledgement{0x08501009};
 
-inline constexpr Key key_ipv6_protocol = 0x08090037; // switches the stack's IPv6 on and off
+inline constexpr Key key_ipv6_protocol = 0x08090037;                     // switches the stack's IPv6 on and off
 inline constexpr Key key_ipv6_manager_command = 0x10501007;              // from the system manager
 inline constexpr Setting<uint32_t> key_ipv6_address_updates{0x0850100D}; // that the stack reported, counted
 
