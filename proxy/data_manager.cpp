@@ -260,7 +260,7 @@ void Xip2DataManager::newStateAnswered(const XipMessage& message) {
 bool Xip2DataManager::isOwn(const XipAddress& address) const {
     if (address.isLoopback()) return true;
     if (!address.isIpv6()) {
-        const uint32_t own = dmGetUint32D(key_ip_address, 0);
+        const uint32_t own = key_ip_address.get();
         return own && address.host() == std::string_view(reinterpret_cast<const char*>(&own), sizeof own);
     }
     for (const InterfaceRecord& interface : interfaceList())
@@ -273,7 +273,7 @@ bool Xip2DataManager::isOwn(const XipAddress& address) const {
 
 void Xip2DataManager::setOwnHost(XipAddress* address) const {
     if (!address->isIpv6()) {
-        const uint32_t own = dmGetUint32D(key_ip_address, 0);
+        const uint32_t own = key_ip_address.get();
         return address->setHost({reinterpret_cast<const char*>(&own), sizeof own});
     }
     for (const InterfaceRecord& interface : interfaceList())

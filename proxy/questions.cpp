@@ -349,6 +349,14 @@ int nameInformation(const Fact& fact, std::string_view question, std::string& an
     return done;
 }
 
+// A query for the name servers, and their answer, both as they travel.
+int nameServerQuery(const Fact& fact, std::string_view question, std::string& answer) {
+    const std::vector<uint8_t> found =
+        askNameServersAsIs({reinterpret_cast<const uint8_t*>(question.data()), question.size()});
+    answer.assign(found.begin(), found.begin() + long(std::min(found.size(), fact.largest)));
+    return answer.empty() ? failed : done;
+}
+
 // ---------------------------------------------------------------------------------------------------------- services
 
 // A service of the printer, so that firewall rules can name it: role, protocol, first and last port, name. The card has the ports of
@@ -432,6 +440,7 @@ constexpr Fact facts[] = {
     {0x2F, key_secondary_wins, socketAddress, 16},
     {0x30, key_secondary_dns, socketAddress, 16},
     {0x31, key_dns_search_list, searchList, 512},
+    {0x33, 0, nameServerQuery, 1024},
     {0x34, 0x08320008, word, 4},
     {0x35, 0, noFunction, 4},
 };

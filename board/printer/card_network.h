@@ -122,6 +122,10 @@ public:
     bool ask(uint32_t code, std::string_view data, Answered answered); // false: the card takes no questions now
     bool tell(uint32_t code, std::string_view data, Answered answered);
 
+    // For tests: messages as they stand.
+    void sendMessage(std::string_view message);
+    std::function<void(std::string_view)> onMessage;
+
 private:
     friend class Connection;
     class Message;

@@ -180,7 +180,12 @@ void CardNetwork::post(const Message& message) {
     });
 }
 
+void CardNetwork::sendMessage(std::string_view message) {
+    post(Message(message));
+}
+
 void CardNetwork::receive(std::string_view received) {
+    if (onMessage) onMessage(received);
     const Message message(received);
     const uint32_t handle = message.handle();
     if (message.type() == new_state_indication) return newState(message);

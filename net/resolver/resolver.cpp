@@ -59,25 +59,34 @@ int openTo(const sockaddr_storage& server) {
     return -1;
 }
 
-std::optional<DnsAnswer> ask(const std::string& server, const DnsQuestion& question, int seconds) {
-    const std::vector<uint8_t> query = dnsQuery(question);
+// Sends a query to one server, and gives `take` what comes back until that is content. False when the time is over.
+template<class Take>
+bool exchangeWith(const std::string& server, std::span<const uint8_t> query, int seconds, Take take) {
     const addrinfo hints{.ai_flags = lookup_numeric_host, .ai_socktype = socket_datagram};
     addrinfo* found;
-    if (getaddrinfo(server.c_str(), "domain", &hints, &found) != 0) return {};
+    if (getaddrinfo(server.c_str(), "domain", &hints, &found) != 0) return false;
     sockaddr_storage address;
     std::memcpy(static_cast<void*>(&address), found->ai_addr, found->ai_addr->sa_len);
     freeaddrinfo(found);
 
     const Descriptor exchange(openTo(address));
-    if (exchange < 0 || send(exchange, query.data(), static_cast<int>(query.size()), 0) < 0) return {};
+    if (exchange < 0 || send(exchange, query.data(), static_cast<int>(query.size()), 0) < 0) return false;
     const uint64_t end = tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
     for (Waiter waiter; waiter.isReadable(exchange, end);) {
         uint8_t message[largest_answer];
         const int length = recv(exchange, message, sizeof message, 0);
         if (length < 0) break;
-        if (auto answer = readDnsAnswer({message, static_cast<size_t>(length)}, question)) return answer;
+        if (take(std::span(message, static_cast<size_t>(length)))) return true;
     }
-    return {};
+    return false;
+}
+
+std::optional<DnsAnswer> ask(const std::string& server, const DnsQuestion& question, int seconds) {
+    std::optional<DnsAnswer> answer;
+    exchangeWith(server, dnsQuery(question), seconds, [&](std::span<const uint8_t> message) {
+        return (answer = readDnsAnswer(message, question)).has_value();
+    });
+    return answer;
 }
 
 // What the servers say of exactly this name. Nothing when none of them can be reached or knows how to find out.
@@ -189,6 +198,23 @@ void vireo_resolvParamsSet(const ResolverParameters& changed) {
 }
 void vireo_resolvParamsGet(ResolverParameters* current) {
     *current = parameters;
+}
+
+std::vector<uint8_t> askNameServersAsIs(std::span<const uint8_t> query) {
+    constexpr size_t header = 12;
+    std::vector<uint8_t> answer;
+    if (query.size() < header) return answer;
+    const std::vector<std::string> servers = parameters.servers; // they may change while we wait
+    const auto take = [&](std::span<const uint8_t> message) {
+        if (message.size() < header || !std::equal(query.begin(), query.begin() + 2, message.begin()))
+            return false;
+        answer.assign(message.begin(), message.end());
+        return true;
+    };
+    for (const int seconds : seconds_for_an_answer)
+        for (const std::string& server : servers)
+            if (exchangeWith(server, query, seconds, take)) return answer;
+    return answer;
 }
 
 DnsAnswer askNameServers(const std::string& name, DnsType type) {

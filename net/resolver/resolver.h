@@ -26,6 +26,9 @@ void vireo_resolvParamsGet(ResolverParameters* parameters);
 // there is none.
 DnsAnswer askNameServers(const std::string& name, DnsType type);
 
+// Sends a query as it stands to the servers in their order. The first answer with the same number; empty without one.
+std::vector<uint8_t> askNameServersAsIs(std::span<const uint8_t> query);
+
 int resolvInit(); // start-up only, with the stack running: 0, or -1 when answers cannot be kept
 
 } // namespace vireo
