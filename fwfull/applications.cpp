@@ -10,6 +10,7 @@
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
 #include "net/ipv6config/manager.h"
+#include "net/ipx/socket.h"
 #include "net/resolver/resolver_config.h"
 #include "page/page.h"
 #include "page/pages.h"
@@ -66,6 +67,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"firewall", startPolicy}, // before anybody can be reached
     {"firewall's catalogue of services", registerBuiltInServices},
     {"IPv6 configuration", vireo_ipv6MgrInit}, // services register with it as they start
+    {"IPX", ipxStartup},
     {"host access list", vireoAclInit},
     {"syslog", syslogInit},
     {"DHCP for manual addresses", vireo_dhcpv4Init},

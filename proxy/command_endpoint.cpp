@@ -155,6 +155,7 @@ int Xip2CommandEndpoint::openRequested(XipMessage& message) {
         return open(message, channel_);
     }
     if (!manager_.isActive(transport->bit)) return xip_unavailable;
+    if (!manager_.hasRoom()) return error_no_buffers;
     const uint32_t id = manager_.nextNumber();
     std::unique_ptr<Xip2Endpoint> endpoint;
     if (transport->type == socket_stream) {

@@ -5,8 +5,10 @@
 #include "net/stack/interface.h"
 #include "platform/errors.h"
 #include "platform/task.h"
+#include "proxy/options.h"
 #include "settings/addresses.h"
 #include "settings/ipv6.h"
+#include "settings/netware.h"
 #include "settings/printer.h"
 #include "settings/proxy.h"
 #include "settings/system.h"
@@ -23,7 +25,6 @@ constexpr uint32_t device_version = 0x500;
 constexpr uint8_t all_ipv4 = xip_tcp | xip_udp, all_ipv6 = xip_tcp6 | xip_udp6,
                   everything = all_ipv4 | all_ipv6 | xip_ipx | xip_other_tcp;
 constexpr int until_ipv4_is_offered = 5 * 100;
-constexpr Key key_ipx_state = 0x08038001;
 
 // In the order in which the printer hears of them
 constexpr struct {
@@ -311,14 +312,40 @@ void Xip2DataManager::forgetPort(uint16_t port) {
 
 // ------------------------------------------------------------------------------------------------------ questions
 
-int Xip2DataManager::ask(const XipMessage& question) {
-    return questions_.add(question) ? reply_later : xip_system_error;
+int Xip2DataManager::ask(XipMessage& question) {
+    const int result = socketQuestion(question);
+    if (result != reply_later) return result;
+    return questions_.add(question, control_->id()) ? reply_later : xip_system_error;
 }
 
-// An answer whose question came from a printer that has gone is not sent.
+// Questions about an endpoint's socket cannot wait: it may be gone later. `reply_later`: it is none of them.
+int Xip2DataManager::socketQuestion(XipMessage& message) {
+    constexpr int operation_at = 0x0C, status_at = 0x10, code_at = 0x14, length_at = 0x18, data_at = 0x1C;
+    constexpr uint32_t get = 1, set = 2, option = 0x1B, own_name = 0x1C;
+    const uint32_t operation = message.word(operation_at), code = message.word(code_at);
+    const bool is_one =
+        (code == option && (operation == get || operation == set)) || (code == own_name && operation == get);
+    if (!is_one) return reply_later;
+    const std::string question(message.text(data_at, message.word(length_at)));
+    std::string answer;
+    Xip2Endpoint* const endpoint = find(message.endpoint());
+    const int error = !endpoint                   ? int(xip_no_endpoint)
+                      : code == own_name          ? endpoint->ownName(answer)
+                      : operation == get          ? getXipOption(endpoint->socketDescriptor(), question, answer)
+                      : receiveBufferOf(question) ? endpoint->setReceiveBuffer(receiveBufferOf(question))
+                                                  : setXipOption(endpoint->socketDescriptor(), question);
+    message.setLength(data_at);
+    message.setWord(status_at, xipWireError(error));
+    message.setWord(length_at, uint32_t(answer.size()));
+    message.append(answer);
+    return error;
+}
+
+// Not to another printer than the one that asked.
 void Xip2DataManager::sendAnswers() {
-    for (XipMessage answer; questions_.takeAnswer(&answer);)
-        send(answer);
+    uint32_t asked_by = 0;
+    for (XipMessage answer; questions_.takeAnswer(&answer, &asked_by);)
+        if (control_ && control_->id() == asked_by) send(answer);
 }
 
 // -------------------------------------------------------------------------------------------------------- the end

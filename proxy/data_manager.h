@@ -30,10 +30,11 @@ public:
     BufferManager inbound{BufferManager::inbound}, outbound{BufferManager::outbound};
 
     Xip2Endpoint* find(uint32_t id) const; // null: there is none
+    bool hasRoom() const { return endpoints_.size() < most_endpoints; }
     void add(std::unique_ptr<Xip2Endpoint> endpoint);
     uint32_t nextNumber() { return ++last_number_; } // of endpoints and callers
     void send(const XipMessage& message);            // to the printer, in order
-    int ask(const XipMessage& question);             // its answer comes later
+    int ask(XipMessage& question);                   // 0 or an error with the answer in place, or `reply_later`
     void newStateAnswered(const XipMessage& message);
     char* piece() { return piece_; } // `largest_piece` bytes for whoever moves data now
 
@@ -52,6 +53,7 @@ public:
 
 private:
     static constexpr int transports = 5;
+    static constexpr size_t most_endpoints = 200;
 
     void followLink();
     void openControl();
@@ -65,6 +67,7 @@ private:
     void newState();
     void sendNewStates();
     void sweep();
+    int socketQuestion(XipMessage& message);
     void sendAnswers();
     [[noreturn]] void shutDown();
 

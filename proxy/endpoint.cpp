@@ -131,6 +131,14 @@ uint32_t Xip2Endpoint::jobOfChannel() const {
     return channel_ < 0 ? 0 : uint32_t(ioctl(channel_, hlio_get_job));
 }
 
+int Xip2Endpoint::ownName(std::string& name) const {
+    XipAddress address;
+    address.length = sizeof address.storage;
+    if (getsockname(socket_, address.get(), &address.length) < 0) return errno;
+    name.assign(reinterpret_cast<const char*>(address.get()), size_t(address.length));
+    return 0;
+}
+
 // -------------------------------------------------------------------------------------------------------- buffers
 
 void Xip2Endpoint::setSocketBuffer(int option, int size, int* known) {

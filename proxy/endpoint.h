@@ -9,6 +9,7 @@
 #include "proxy/message.h"
 
 #include <optional>
+#include <string>
 
 namespace vireo {
 
@@ -51,7 +52,9 @@ public:
     uint32_t handle() const { return handle_; }
     uint32_t state() const { return state_; }
     const XipTransport& transport() const { return *transport_; }
+    int socketDescriptor() const { return socket_; }
     uint16_t port() const { return bound_.port(); }
+    int ownName(std::string& name) const; // of the socket; 0 or an error
 
     // Requests. The message has its reply's type already; what it says of the request still stands there.
     int open(XipMessage& message, int control_channel);

@@ -258,6 +258,28 @@ TEST_F(Proxy, CallersWaitOrAreTurnedAway) {
     EXPECT_EQ(next(handle, xip_conn_ind, 1).length(), 0);
 }
 
+TEST_F(Proxy, OptionsOfItsSockets) {
+    const uint32_t id = open(CardNetwork::tcp, 0x20);
+    const auto option = [&](uint32_t operation, uint32_t name, std::initializer_list<uint32_t> value,
+                            uint32_t of) {
+        XipMessage message =
+            request(xip_sys_info_req, of, {operation, 0, 0x1B, uint32_t(8 + 4 * value.size()), 0xFFFF, name});
+        for (const uint32_t word : value)
+            message.append(word);
+        return ask(message, xip_sys_info_ack);
+    };
+    constexpr uint32_t get = 1, set = 2;
+    EXPECT_EQ(option(set, socket_option::linger, {1, 7}, id).data()[1], 0);
+    EXPECT_EQ(option(get, socket_option::linger, {}, id).text(0x1C, 8),
+              std::string_view("\0\0\0\1\0\0\0\7", 8));
+    EXPECT_EQ(option(set, socket_option::receive_time_out, {2, 500'000}, id).data()[1], 0);
+    EXPECT_EQ(option(get, socket_option::receive_time_out, {}, id).word(0x1C), 2u);
+    EXPECT_EQ(option(set, socket_option::receive_buffer, {1'000'000}, id).data()[1], 0);
+    EXPECT_LE(option(get, socket_option::receive_buffer, {}, id).word(0x1C), 70'000u)
+        << "no more than its share";
+    EXPECT_EQ(option(get, socket_option::linger, {}, 9999).data()[1], 4);
+}
+
 TEST_F(Proxy, FactsAboutTheNetwork) {
     const auto fact = [&](uint32_t code, std::string_view question, uint32_t* status) {
         XipMessage message = request(xip_sys_info_req, 0, {1, 0, code, uint32_t(question.size())});

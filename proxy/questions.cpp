@@ -492,16 +492,17 @@ Questions::Questions() : waiting_(semCCreate(0, 0)) {
     taskSpawn("tXip2Util", priority, 0, stack, [this] { run(); });
 }
 
-bool Questions::add(const XipMessage& question) {
+bool Questions::add(const XipMessage& question, uint32_t asked_by) {
     if (questions_.size() + answers_.size() >= most_waiting) return false;
-    questions_.push_back(question);
+    questions_.push_back({question, asked_by});
     semGive(waiting_);
     return true;
 }
 
-bool Questions::takeAnswer(XipMessage* answer) {
+bool Questions::takeAnswer(XipMessage* answer, uint32_t* asked_by) {
     if (answers_.empty()) return false;
-    *answer = answers_.front();
+    *answer = answers_.front().message;
+    *asked_by = answers_.front().asked_by;
     answers_.pop_front();
     return true;
 }
@@ -509,10 +510,10 @@ bool Questions::takeAnswer(XipMessage* answer) {
 void Questions::run() {
     for (;;) {
         semTake(waiting_, wait_forever);
-        XipMessage message = questions_.front();
+        Question question = questions_.front();
         questions_.pop_front();
-        answerQuestion(message);
-        answers_.push_back(message);
+        answerQuestion(question.message);
+        answers_.push_back(question);
         dmIncrement(key_proxy_answer, 1);
     }
 }

@@ -16,14 +16,18 @@ public:
     Questions();
 
     // From the proxy's own task
-    bool add(const XipMessage& question); // false: too many wait
-    bool takeAnswer(XipMessage* answer);  // false: none is ready
+    bool add(const XipMessage& question, uint32_t asked_by); // false: too many wait
+    bool takeAnswer(XipMessage* answer, uint32_t* asked_by); // false: none is ready
 
 private:
     static constexpr size_t most_waiting = 32;
     [[noreturn]] void run();
 
-    std::deque<XipMessage> questions_, answers_;
+    struct Question {
+        XipMessage message;
+        uint32_t asked_by;
+    };
+    std::deque<Question> questions_, answers_;
     Semaphore* waiting_;
 };
 

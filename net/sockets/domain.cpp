@@ -290,7 +290,7 @@ void DomainSocket::dropEmptyRecord() { // a datagram without data
 }
 
 int DomainSocket::receive(void* buffer, int size, int flags, Received* from) {
-    if (received.records.empty()) return ended_reading ? 0 : -error_would_block;
+    if (received.records.empty()) return ended_reading ? -takeError() : -error_would_block;
     const SocketBuffer::Record& record = received.records.front();
     const int length = packetLength(record.data);
     const int count = packetCopyOut(record.data, 0, buffer, size);
@@ -305,7 +305,8 @@ int DomainSocket::receive(void* buffer, int size, int flags, Received* from) {
 
 Packet* DomainSocket::receivePacket(int* length, int flags) {
     if (received.records.empty() || flags & message_peek) {
-        *length = received.records.empty() ? (ended_reading ? 0 : -error_would_block) : -error_not_supported;
+        *length = received.records.empty() ? (ended_reading ? -takeError() : -error_would_block)
+                                           : -error_not_supported;
         return nullptr;
     }
     Packet* const record = received.records.front().data;
