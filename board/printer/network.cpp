@@ -19,7 +19,7 @@ std::string word(uint32_t value) {
 
 // The card's answer comes at once, once it has a network.
 std::string Printer::listenAtCard(std::string_view rest) {
-    constexpr int longest_answer = kernel::ticks_per_second;
+    constexpr int longest_answer = 10 * kernel::ticks_per_second;
     lock_.wait();
     std::string answer = bridge_.listen(rest);
     lock_.signal();
