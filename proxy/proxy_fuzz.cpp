@@ -19,6 +19,7 @@ namespace {
 
 printer::Printer& startedPrinter() {
     static printer::Printer* printer = [] {
+        kernel::start({.clock = kernel::Clock::jumping});
         startPlatform();
         WirePort::start();
         auto* slot = new backplane::Slot;
