@@ -13,8 +13,6 @@ using namespace snmp;
 
 namespace {
 
-constexpr size_t longest_community = 255;
-
 const sockaddr* senderOf(const Packet& packet) {
     return reinterpret_cast<const sockaddr*>(packet.source);
 }
@@ -93,7 +91,6 @@ bool acceptsVersion3() {
 }
 
 bool admitsCommunity(const Packet& packet) {
-    if (packet.community.size() > longest_community) return false;
     if (isAdmitted(packet)) return true;
     reportRefusal();
     return false;

@@ -27,8 +27,7 @@ using namespace snmp;
 
 namespace {
 
-constexpr LogCode report_memory = 0x2A010001, report_tasks = 0x2A010002, report_socket = 0x2A010003,
-                  report_engine = 0x2A010004, report_tree = 0x2A010005;
+constexpr LogCode report_tasks = 0x2A010002, report_engine = 0x2A010004;
 
 constexpr int worker_count = 4, longest_request = 2048;
 
@@ -185,11 +184,8 @@ void Agent::followStacks() {
         const bool wanted = enabled && dmGetUint32D(transport.stack, 0) == 1;
         if (!wanted) close(port);
         if (!wanted || port.descriptor >= 0 || port.failed) continue;
-        port.descriptor = transport.open(transport.port);
+        port.descriptor = openTransport(transport);
         port.failed = port.descriptor < 0;
-        if (port.failed)
-            logError(report_socket, "SNMP over %s has no socket (error %d); tried again when a setting changes",
-                     transport.name, errno);
     }
 }
 
@@ -282,7 +278,10 @@ bool isOutOfPlace(const snmp::Packet& packet) {
 }
 
 int Agent::snmpIoCommunityValidate(snmp::Packet* packet, const uint8_t* source, const uint8_t* destination) {
+    constexpr size_t longest_community = 255;
     keepAddresses(packet, source, destination);
+    if (packet->community.size() > longest_community)
+        return 1; // no community, but an attempt at something else
     if (!isOutOfPlace(*packet) && admitsCommunity(*packet)) return 0;
     engine.counters.snmp[snmpInBadCommunityNames]++;
     engine.counters.snmp[snmpInBadCommunityUses]++;

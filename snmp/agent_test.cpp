@@ -8,6 +8,7 @@
 #include "settings/snmp_users.h"
 #include "snmp/access.h"
 #include "snmp/printer_names.h"
+#include "snmp/private_mib.h"
 #include "snmp/test_agent.h"
 #include "snmp/trap_destinations.h"
 #include "snmp/users.h"
@@ -115,6 +116,16 @@ TEST_F(SnmpAgentTest, SecretsAreNeverRead) {
         char value[256] = "";
         EXPECT_GT(dmGetUniCode(key, value, sizeof value), 0);
         EXPECT_STREQ(value, "SET");
+    }
+}
+
+// A number that is shown as a text, or a text as a number, would never be answered.
+TEST(PrivateMib, ObjectsHaveTheTypesOfTheirSettings) {
+    for (const MibObject& object : private_mib.objects) {
+        if (!object.value.key || object.value.read) continue;
+        const bool is_text = object.tag == tag_octets;
+        EXPECT_EQ(isWord(object.value.key), !is_text) << object.name;
+        EXPECT_EQ(isType(type_ip_address, object.value.key), object.tag == tag_ip_address) << object.name;
     }
 }
 

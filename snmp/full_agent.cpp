@@ -16,7 +16,8 @@ namespace vireo {
 int snmpInit() {
     snmp_services.follow_printer = followPrinter;
     AgentParts parts = commonParts();
-    parts.mibs.insert(parts.mibs.end(), {&port_monitor_mib, &lpd_mib, &trap_destinations_mib, &inet_traps_mib});
+    parts.mibs.insert(parts.mibs.end(), {&port_monitor_mib, &lpd_mib, &appletalk_port_mib,
+                                         &trap_destinations_mib, &inet_traps_mib});
     parts.engine_mibs.insert(parts.engine_mibs.end(),
                              {&snmp::snmp_framework_mib, &snmp::snmp_mpd_mib, &snmp::snmp_target_mib,
                               &snmp::snmp_notification_mib, &snmp::snmp_usm_mib, &snmp::snmp_vacm_mib});

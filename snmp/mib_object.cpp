@@ -86,7 +86,8 @@ void answerBytes(Packet* packet, Binding* binding, const std::string& bytes) {
 
 void answerObject(Packet* packet, Binding* binding, const ObjectValue& value) {
     const uint8_t tag = binding->leaf->tag;
-    if (const auto* bytes = std::get_if<std::string>(&value)) return answerBytes(packet, binding, *bytes);
+    if (const auto* bytes = std::get_if<std::string>(&value))
+        return tag == tag_octets ? answerBytes(packet, binding, *bytes) : getproc_nosuchins(packet, binding);
     if (const auto* arcs = std::get_if<Arcs>(&value))
         return getproc_got_object_id(packet, binding, arcs->size(), arcs->data());
     if (std::holds_alternative<NotNow>(value)) return getproc_error(packet, binding, busy);

@@ -352,11 +352,31 @@ static constexpr MibObject objects[] = {
      access_both,
      tag_integer,
      {.key = key_dhcpv6_policy, .change = changeDhcpv6Policy}},
-    {"4.3.5.52", "qnCfgIPv6ManualAddrState", access_both, tag_integer, {key_ipv6_address_request}},
-    {"4.3.5.54", "qnCfgManualIPv6Address", access_both, tag_octets, {key_ipv6_address_request}},
-    {"4.3.5.55", "qnCfgManualIPv6PrefixLength", access_both, tag_integer, {key_ipv6_address_request}},
-    {"4.3.5.56", "qnCfgIPv6DNSAddr1", access_both, tag_octets, {key_ipv6_dns_servers}},
-    {"4.3.5.57", "qnCfgIPv6DNSAddr2", access_both, tag_octets, {key_ipv6_dns_servers}},
+    {"4.3.5.52",
+     "qnCfgIPv6ManualAddrState",
+     access_both,
+     tag_integer,
+     {.read = manualIpv6State, .change = changeManualIpv6State}},
+    {"4.3.5.54",
+     "qnCfgManualIPv6Address",
+     access_both,
+     tag_octets,
+     {.read = manualIpv6Address, .change = changeManualIpv6Address}},
+    {"4.3.5.55",
+     "qnCfgManualIPv6PrefixLength",
+     access_both,
+     tag_integer,
+     {.read = manualIpv6Prefix, .change = changeManualIpv6Prefix}},
+    {"4.3.5.56",
+     "qnCfgIPv6DNSAddr1",
+     access_both,
+     tag_octets,
+     {.read = ipv6NameServer<0>, .change = changeIpv6NameServer<0>}},
+    {"4.3.5.57",
+     "qnCfgIPv6DNSAddr2",
+     access_both,
+     tag_octets,
+     {.read = ipv6NameServer<1>, .change = changeIpv6NameServer<1>}},
     {"4.3.5.59",
      "qnCfgIPv6ConfigPrecedence",
      access_both,
@@ -834,6 +854,22 @@ static constexpr MibObject objects[] = {
      {.key = key_get_community, .read = disguised, .change = changeCommunity}},
 };
 
-const ObjectMib private_mib{VIREO_ENTERPRISE_OID ".2", objects};
+// The AppleTalk port, once the protocol is there (RFC 1742).
+static constexpr MibObject appletalk_objects[] = {
+    {"1", "atportIndex", access_read, tag_integer, {.read = rowNumber, .rows = appletalkRows}},
+    {"2", "atportDescr", access_read, tag_octets, {.key = key_driver_name, .rows = appletalkRows}},
+    {"3",
+     "atportType",
+     access_read,
+     tag_integer,
+     {.read = constant<4>, .rows = appletalkRows}}, // EtherTalk, phase 2
+    {"6", "atportNetAddress", access_read, tag_octets, {.read = appletalkAddress, .rows = appletalkRows}},
+    {"7", "atportStatus", access_read, tag_integer, {.read = constant<1>, .rows = appletalkRows}},
+    {"10", "atportZone", access_read, tag_octets, {.key = 0x18020003, .rows = appletalkRows}},
+    {"11", "atportIfIndex", access_read, tag_integer, {.read = constant<1>, .rows = appletalkRows}},
+};
+
+const ObjectMib private_mib{VIREO_ENTERPRISE_OID ".2", objects},
+    appletalk_port_mib{"1.3.6.1.2.1.13.3.1.1", appletalk_objects};
 
 } // namespace vireo

@@ -6,6 +6,6 @@
 
 namespace vireo {
 
-extern const ObjectMib private_mib;
+extern const ObjectMib private_mib, appletalk_port_mib;
 
 } // namespace vireo

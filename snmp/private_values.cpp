@@ -79,6 +79,12 @@ int appletalkRows() {
     return dmNumObjects(network_number) > 0;
 }
 
+ObjectValue appletalkAddress(const ObjectCall&) {
+    constexpr Key network_number = 0x08020005, node_number = 0x08020004;
+    const uint32_t network = dmGetUint32D(network_number, 0), node = dmGetUint32D(node_number, 0);
+    return std::string{static_cast<char>(network >> 8), static_cast<char>(network), static_cast<char>(node)};
+}
+
 // ----------------------------------------------------------------------------------------------------- ways to read a key
 
 ObjectValue numberInText(const ObjectCall& call) {
@@ -388,6 +394,100 @@ int suffixRows() {
     const auto used = static_cast<int>(key_dns_suffixes.get());
     return std::min(used + 1, dmNumObjects(key_dns_search_list)); // a place for one more, too
 }
+
+// ------------------------------------------------------------------------------------------------------------ IPv6 by hand
+
+namespace {
+
+constexpr int ipv6_size = 16;
+
+std::string ipv6Text(const uint8_t* address) {
+    char text[ipv6_text_size] = "";
+    const bool set = std::any_of(address, address + ipv6_size, [](uint8_t byte) { return byte != 0; });
+    if (set) inet_ntop(family_ipv6, address, text, sizeof text);
+    return text;
+}
+
+bool ipv6FromText(const std::string& text, uint8_t* address) { // an empty text is no address
+    std::memset(address, 0, ipv6_size);
+    return text.empty() || inet_pton(family_ipv6, text.c_str(), address) == 1;
+}
+
+// What the device has, with what this session has changed of it.
+qvIPv6AddrInfo_t manualAddress(SessionValues* session = nullptr) {
+    qvIPv6AddrInfo_t record{};
+    if (session && session->get(key_ipv6_address_request, &record, sizeof record, 0) == sizeof record &&
+        record.type == ipv6_manual)
+        return record;
+    for (int i = 0; i < most_ipv6_addresses; ++i)
+        if (dmGetStruct(key_ipv6_addresses, &record, i) > 0 && record.type == ipv6_manual) return record;
+    record = {};
+    record.prefixLength = 64;
+    record.state = 1;
+    record.type = ipv6_manual;
+    return record;
+}
+
+int requestAddress(SessionValues& session, const qvIPv6AddrInfo_t& record) {
+    return session.set(key_ipv6_address_request, &record, sizeof record, 0);
+}
+
+bool hasIpv6Settings() {
+    return dmNumObjects(key_ipv6_addresses) > 0;
+}
+
+} // namespace
+
+ObjectValue manualIpv6State(const ObjectCall&) {
+    if (!hasIpv6Settings()) return {};
+    const qvIPv6AddrInfo_t record = manualAddress();
+    return uint32_t{record.state == 1 && !ipv6Text(record.address).empty()};
+}
+int changeManualIpv6State(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    if (wordOf(value) > 1) return wrong_value;
+    qvIPv6AddrInfo_t record = manualAddress(&session);
+    record.state = static_cast<int8_t>(wordOf(value));
+    return requestAddress(session, record);
+}
+
+ObjectValue manualIpv6Address(const ObjectCall&) {
+    if (!hasIpv6Settings()) return {};
+    return ipv6Text(manualAddress().address);
+}
+int changeManualIpv6Address(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    qvIPv6AddrInfo_t record = manualAddress(&session);
+    if (!ipv6FromText(bytesOf(value), record.address)) return wrong_value;
+    return requestAddress(session, record);
+}
+
+ObjectValue manualIpv6Prefix(const ObjectCall&) {
+    if (!hasIpv6Settings()) return {};
+    return uint32_t{manualAddress().prefixLength};
+}
+int changeManualIpv6Prefix(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    constexpr uint32_t longest = 128;
+    if (wordOf(value) > longest) return wrong_value;
+    qvIPv6AddrInfo_t record = manualAddress(&session);
+    record.prefixLength = static_cast<uint16_t>(wordOf(value));
+    return requestAddress(session, record);
+}
+
+template<int entry>
+ObjectValue ipv6NameServer(const ObjectCall&) {
+    uint8_t address[ipv6_size];
+    if (dmGetStruct(key_ipv6_dns_servers, address, sizeof address, entry) < 0) return {};
+    return ipv6Text(address);
+}
+template<int entry>
+int changeIpv6NameServer(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    uint8_t address[ipv6_size];
+    if (!ipv6FromText(bytesOf(value), address)) return wrong_value;
+    return session.set(key_ipv6_dns_servers, address, sizeof address, entry);
+}
+template ObjectValue ipv6NameServer<0>(const ObjectCall&);
+template ObjectValue ipv6NameServer<1>(const ObjectCall&);
+template int changeIpv6NameServer<0>(const ObjectCall&, SessionValues&, const ObjectValue&);
+template int changeIpv6NameServer<1>(const ObjectCall&, SessionValues&, const ObjectValue&);
 
 // ---------------------------------------------------------------------------------------------------------------- control
 

@@ -26,6 +26,7 @@ inline int oneRow() {
 int printerPorts();
 int netwareRows(); // none until the protocol is there, like the next
 int appletalkRows();
+ObjectValue appletalkAddress(const ObjectCall&); // two bytes of network, one of node
 
 ObjectValue numberInText(const ObjectCall&);
 ObjectValue isLoaded(const ObjectCall&);   // 1 when there is a value
@@ -67,6 +68,16 @@ int routerRows();
 ObjectValue routerAddress(const ObjectCall&);
 ObjectValue routerLifetime(const ObjectCall&);
 int suffixRows();
+ObjectValue manualIpv6State(const ObjectCall&);
+int changeManualIpv6State(const ObjectCall&, SessionValues&, const ObjectValue&);
+ObjectValue manualIpv6Address(const ObjectCall&);
+int changeManualIpv6Address(const ObjectCall&, SessionValues&, const ObjectValue&);
+ObjectValue manualIpv6Prefix(const ObjectCall&);
+int changeManualIpv6Prefix(const ObjectCall&, SessionValues&, const ObjectValue&);
+template<int entry>
+ObjectValue ipv6NameServer(const ObjectCall&);
+template<int entry>
+int changeIpv6NameServer(const ObjectCall&, SessionValues&, const ObjectValue&);
 int changeDhcpv6Policy(const ObjectCall&, SessionValues&, const ObjectValue&);
 
 // Control

@@ -272,6 +272,7 @@ void Users::install() {
     storeUserTable(version3_, TableId::users);
     storeUserTable(version3_, TableId::groups);
     key_snmp_account_state.set(account_installed);
+    tcpSyslogFormatC(0, syslog_snmpv3_user_created);
     const SnmpAccess access = key_snmp_access.get();
     if (access == snmp_old_versions_only) key_snmp_access.set(snmp_all_versions);
     if (access == snmp_old_versions_only_read) key_snmp_access.set(snmp_old_versions_read);
