@@ -6,6 +6,7 @@
 #include "discovery/syslog/syslog.h"
 #include "firmware/download.h"
 #include "firmware/fetch.h"
+#include "frontpanel/panel.h"
 #include "net/ipconfig/dhcp_method.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
@@ -15,7 +16,6 @@
 #include "page/page.h"
 #include "page/pages.h"
 #include "page/print_manager.h"
-#include "frontpanel/panel.h"
 #include "policy/policy.h"
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
@@ -24,6 +24,7 @@
 #include "printsvc/lpd_queues.h"
 #include "printsvc/raw_port.h"
 #include "proxy/data_manager.h"
+#include "security/dot1x/dot1x.h"
 #include "security/sec_utils.h"
 #include "security/secure_storage.h"
 #include "security/security_task.h"
@@ -31,7 +32,6 @@
 #include "snmp/full_agent.h"
 #include "snmp/other_services.h"
 #include "startup/image_facts.h"
-#include "startup/port_access.h"
 #include "startup/sequence.h"
 #include "texts/texts.h"
 #include "web/printer_facts.h"
@@ -64,6 +64,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"what management stations see of the others", showServicesToStations},
     {"secure storage", createSecStorage},
     {"certificates and TLS", vireoSecUtilsInit},
+    {"802.1X", dot1xInit},
     {"firewall", startPolicy}, // before anybody can be reached
     {"firewall's catalogue of services", registerBuiltInServices},
     {"IPv6 configuration", vireo_ipv6MgrInit}, // services register with it as they start
@@ -80,10 +81,10 @@ static constexpr StartStep ztInitializeAppTable[] = {
 
 // Tasks
 static constexpr StartStep ztActivateAppTable[] = {
+    {"802.1X", dot1xActivate}, // nobody has a network before
     {"SNMP agent", snmpActv},
     {"languages", nlsInit},
     {"build information", init_build_info},
-    {"network port", openPortWhenLinked},
     {"IPv6 configuration", vireo_ipv6MgrActv},
     {"PJL probe", started<AppPjlStart>},
     {"syslog", syslogActv},
@@ -107,6 +108,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"web server", ewaTaskStart},
 };
 
-const Product this_product{.initialise = ztInitializeAppTable, .activate = ztActivateAppTable};
+const Product this_product{
+    .initialise = ztInitializeAppTable, .activate = ztActivateAppTable, .port_is_guarded = true};
 
 } // namespace vireo

@@ -9,7 +9,6 @@
 #include <openssl/rand.h>
 #include <openssl/rsa.h>
 #include <openssl/x509v3.h>
-#include <ranges>
 
 namespace vireo {
 
@@ -28,9 +27,9 @@ bool addEntry(X509_NAME* name, int kind, std::string_view text) {
 }
 
 bool addEntries(X509_NAME* name, int kind, std::string_view between_semicolons) {
-    for (const auto part : std::views::split(between_semicolons, ';'))
-        if (!addEntry(name, kind, std::string_view(part.begin(), part.end()))) return false;
-    return true;
+    const size_t end = between_semicolons.find(';');
+    if (!addEntry(name, kind, between_semicolons.substr(0, end))) return false;
+    return end == between_semicolons.npos || addEntries(name, kind, between_semicolons.substr(end + 1));
 }
 
 template<size_t size>

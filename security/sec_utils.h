@@ -31,6 +31,11 @@ std::optional<std::string> secUtils_rsaPrivKeyDecrypt(Key key, std::string_view 
 std::optional<std::string> secUtils_rsaPubKeyEncrypt(Key key, std::string_view plain);
 bool secUtils_validateCert(std::string_view certificate, Key private_key); // do they belong together?
 
+struct CertificateSummary { // for a log
+    std::string issuer, subject, expires, algorithm;
+};
+CertificateSummary describeCertificate(std::string_view certificate);
+
 // ------------------------------------------------------------------------------------------------------------- forms
 
 std::string secUtils_convertPEMToASN1(std::string_view text); // also takes DER; "" when it holds no certificate

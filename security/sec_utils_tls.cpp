@@ -49,6 +49,19 @@ int secUtils_getEncodedCertType(std::string_view encoded) {
     return is_self_signed ? certificate_self_signed : certificate_from_ca;
 }
 
+CertificateSummary describeCertificate(std::string_view der) {
+    const X509Object certificate = readCertificate(der);
+    if (!certificate) return {};
+    const auto inOneLine = [](const X509_NAME* name) {
+        char text[256];
+        return std::string(X509_NAME_oneline(name, text, sizeof text));
+    };
+    const char* algorithm = OBJ_nid2ln(X509_get_signature_nid(certificate.get()));
+    return {inOneLine(X509_get_issuer_name(certificate.get())),
+            inOneLine(X509_get_subject_name(certificate.get())),
+            certificateDateText(X509_get0_notAfter(certificate.get())), algorithm ? algorithm : "Unknown"};
+}
+
 bool secUtils_validateCert(std::string_view certificate, Key private_key) {
     return certificateMatches(certificate, storedItem(private_key));
 }

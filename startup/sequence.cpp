@@ -12,6 +12,7 @@
 #include "datastore/system_manager.h"
 #include "datastore/waiter.h"
 #include "net/capture/capture.h"
+#include "net/drivers/port_control.h"
 #include "net/ipconfig/dhcp_method.h"
 #include "net/ipconfig/ip_stack.h"
 #include "net/ipconfig/manager.h"
@@ -136,6 +137,7 @@ void restartInterface(const char* name, uint32_t value) {
 }
 
 void bringUpNetwork(const Product& product) {
+    port_needs_authentication = product.port_is_guarded;
     for (KernelComponent component : {network_stack, capture_devices, protocol_suites})
         if (startKernelComponents(component) != 0)
             logError(report_no_stack, "the network lacks a part (%d)", component);

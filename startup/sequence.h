@@ -23,7 +23,8 @@ struct Product {
         initialise; // all of these come before the first of the next: keys and registrations
     std::span<const StartStep> activate; // tasks
     NetworkKind network =
-        NetworkKind::full;            // the reduced one has IPv4 only, with an address that is set by hand
+        NetworkKind::full;        // the reduced one has IPv4 only, with an address that is set by hand
+    bool port_is_guarded = false; // from the first frame on only 802.1X passes, until a service opens the port
     bool wakes_printer_to_end = true; // so that it takes what is still on its way to it
 };
 

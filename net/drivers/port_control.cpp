@@ -5,6 +5,7 @@
 #include "net/drivers/station_address.h"
 #include "net/stack/interface.h"
 #include "net/stack/stack_start.h"
+#include "platform/bytes.h"
 #include "platform/errors.h"
 #include "platform/manufacturing.h"
 
@@ -65,6 +66,12 @@ int store(intptr_t argument, const T& value) {
 
 PortControl* pCommonFpDrvCtrl[2] = {&no_driver, &no_driver};
 bool port_needs_authentication = false;
+
+bool mayLeave(const PortControl& port, const Packet* frame) {
+    constexpr int type_offset = 2 * mac_length;
+    return port.mac_state != mac_guarded || frame->length < type_offset + 2 ||
+           loadBig16(frame->data + type_offset) == ether_type_eapol;
+}
 
 PortControl& loadedPort() {
     for (PortControl* port : pCommonFpDrvCtrl)

@@ -92,13 +92,17 @@ void forgetPort(PortControl* port);
 // Restarts the driver for whoever asked for it: the restart is counted, which makes the network managers start anew too.
 int fpDriverRestart(PortControl& port); // 0 or -1
 
-// Whether a link that comes up stays closed until the 802.1X supplicant opens it. The supplicant sets it when it starts.
+// Whether a link that comes up stays closed until the 802.1X supplicant opens it. Set before the driver is loaded.
 extern bool port_needs_authentication;
+inline constexpr uint16_t ether_type_eapol = 0x888E;
 
 // ---------------------------------------------------------------------------------------------------- for drivers
 
 // The address that the port shall use: the locally administered one, or the factory's. False when neither can be read.
 bool readStationAddress(uint8_t* address);
+
+// A closed port lets nothing out either, but for 802.1X.
+bool mayLeave(const PortControl& port, const Packet* frame);
 
 void publishMacState(MacState state); // everybody who waits for the link hears of it, the stack first
 void publishLinkUp(PortControl& port, MauType type, MacState state);

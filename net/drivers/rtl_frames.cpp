@@ -24,7 +24,6 @@ constexpr uint32_t buffer_size = 1536;
 constexpr uint32_t free_for_chip = owned_by_chip | last_part | 0x40000 | buffer_size;
 constexpr uint32_t ready_to_send = owned_by_chip | first_part | last_part;
 constexpr int check_sequence_size = 4;
-constexpr uint16_t ether_type_eapol = 0x888E;
 static_assert((verdict_shift == 13) && tcp_failed >> verdict_shift == tcp_sum_failed &&
               udp_failed >> verdict_shift == udp_sum_failed && ip_failed >> verdict_shift == ip_sum_failed);
 
@@ -250,6 +249,10 @@ int rtlSend(EndObject* device, Packet* packet) {
     if (length < ethernet_header || length > largest_frame) {
         m_freem(packet);
         return error_no_buffers;
+    }
+    if (!mayLeave(driver, packet)) {
+        m_freem(packet);
+        return 0;
     }
     SemaphoreLock lock(driver.transmit_semaphore);
     driver.chip.write(interrupt_mask, 0);

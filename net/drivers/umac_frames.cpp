@@ -22,7 +22,7 @@ uint32_t FlyByDetect = 0;
 namespace {
 
 constexpr int check_sequence_size = 4, shortest_received = 64;
-constexpr uint16_t ether_type_ip = 0x0800, ether_type_eapol = 0x888E;
+constexpr uint16_t ether_type_ip = 0x0800;
 
 void umacHandleRecvInt(void* device);
 void umacScrubTxRing(UmacDriver& driver);
@@ -272,6 +272,10 @@ int umacSend(EndObject* device, Packet* packet) {
     if (length < ethernet_header || length > largest_frame) {
         m_freem(packet);
         return error_no_buffers;
+    }
+    if (!mayLeave(driver, packet)) {
+        m_freem(packet);
+        return 0;
     }
     if (driver.is_stopped_for_restart || !driver.is_started) return refuseForNow(driver);
     SemaphoreLock lock(driver.transmit_semaphore);

@@ -119,8 +119,8 @@ void UmacDriver::checkLink() {
 
 void UmacDriver::authorise(bool is_open) {
     SemaphoreLock lock(task.turn());
-    if (!is_open) return publishMacState(mac_guarded);
     if (link_state == link_is_down) return publishLinkDown(*this);
+    if (!is_open) return publishMacState(mac_guarded);
     publishMacState(mac_open);
     printf("umacDot1xAuthenticate: FP_STATE_ONLINE\n");
 }

@@ -1,0 +1,16 @@
+#include "security/proxy_connection.h"
+
+using namespace vireo;
+
+// Chunks of records from an application, as long as nothing is connected: the first byte of each is its length.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    ProxyTrust trust;
+    ProxyConnection connection(-1, trust);
+    std::string_view rest(reinterpret_cast<const char*>(data), size);
+    while (!rest.empty()) {
+        const size_t length = std::min<size_t>(static_cast<uint8_t>(rest[0]) + 1, rest.size());
+        if (connection.take(rest.substr(1, length - 1)).ends) break;
+        rest.remove_prefix(length);
+    }
+    return 0;
+}
