@@ -1,6 +1,12 @@
+#include "board/kernel/kernel.h"
 #include "security/sec_utils.h"
 
 using namespace vireo;
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+    kernel::start({.clock = kernel::Clock::jumping}); // hashing a password runs beside the card
+    return 0;
+}
 
 // Files that people upload: certificates in any form, and identities with a password.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

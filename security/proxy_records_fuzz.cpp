@@ -1,6 +1,12 @@
+#include "board/kernel/kernel.h"
 #include "security/proxy_connection.h"
 
 using namespace vireo;
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+    kernel::start({.clock = kernel::Clock::jumping}); // hashing a password runs beside the card
+    return 0;
+}
 
 // Chunks of records from an application, as long as nothing is connected: the first byte of each is its length.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

@@ -2,6 +2,7 @@
 
 #include "kits/snmp/security_mibs.h"
 #include "snmp/agent.h"
+#include "snmp/dot1x_mib.h"
 #include "snmp/lpd_mib.h"
 #include "snmp/mib2.h"
 #include "snmp/other_services.h"
@@ -23,6 +24,7 @@ int snmpInit() {
                               &snmp::snmp_notification_mib, &snmp::snmp_usm_mib, &snmp::snmp_vacm_mib});
     parts.transports.insert(parts.transports.end(),
                             {&ipv4_notifications[0], &ipv6_transports[0], &ipv6_transports[1]});
+    parts.mibs.insert(parts.mibs.end(), {&pae_port_mib, &supplicant_config_mib, &supplicant_stats_mib});
     parts.start = startTraps;
     parts.informAnswered = informReply;
     const int result = initialiseAgent(std::move(parts));
