@@ -12,9 +12,12 @@ namespace vireo {
 
 void diagAppSetState(DiagnosticsState state) {
     constexpr uint32_t status_ping = 0x85, status_tests = 0x86;
-    statusClearRange(key_ipv4_status, status_ping, status_tests);
+    // While the tests run, nothing else counts: the network is away.
+    constexpr uint32_t highest_status = 0xFF;
+    const bool tests = state == diagnostics_tests;
+    statusClearRange(key_ipv4_status, tests ? 0 : status_ping, tests ? highest_status : status_tests);
     if (state == diagnostics_ping) statusWarn(key_ipv4_status, status_ping);
-    if (state == diagnostics_tests) statusWarn(key_ipv4_status, status_tests);
+    if (tests) statusWarn(key_ipv4_status, status_tests);
     key_diagnostics_state.set(state);
 }
 

@@ -79,8 +79,15 @@ constexpr MenuRow reduced_ipv4[] = {method_row, pageRow(manual_ipv4_page), relea
 constexpr MenuPageFacts ipv4_page{text_menu_ipv4_settings, ipv4, isIpv4Off},
     reduced_ipv4_page{text_menu_ipv4_settings, reduced_ipv4, isIpv4Off};
 
+constexpr MenuRow prefix_row = [] {
+    MenuRow row = choiceRow(text_menu_prefix, 0, {}, {showNothing, choosePrefix});
+    row.exists = prefixListIsVisible;
+    row.choices_now = announcedPrefixes;
+    return row;
+}();
 constexpr MenuRow manual_ipv6[] = {
     choiceRow(text_menu_enable, 0, on_off, {readManualIpv6Switch, switchManualIpv6}),
+    prefix_row,
     textRow(text_menu_address, 0, longest_ipv6, ipv6_characters, TextKind::ipv6,
             {readManualIpv6, writeManualIpv6}),
 };

@@ -53,7 +53,7 @@ constexpr StandardRow protocol(int label, Key key, bool (*exists)() = nullptr) {
 }
 
 inline int printPage(MenuContext&, const MenuRow&, const MenuValue& value) {
-    return key_page_request.set(PageRequest(value.word));
+    return key_page_request.set(PageRequest(value.word)) < 0 ? menu_not_done : 0;
 }
 
 constexpr Key key_ipx_state = 0x08090001, key_llc_state = 0x08090002, key_appletalk_state = 0x08090004;

@@ -161,6 +161,8 @@ int switchManualIpv6(MenuContext&, const MenuRow&, const MenuValue& value) {
 
 void readManualIpv6(MenuContext&, const MenuRow&, MenuValue& value) {
     qvIPv6AddrInfo_t record;
+    value.text = chosenPrefix();
+    if (!value.text.empty()) return;
     value.text = manualRecord(&record) && record.prefixLength
                      ? addressText(record.address) + "/" + std::to_string(record.prefixLength)
                      : "";
@@ -170,14 +172,18 @@ int writeManualIpv6(MenuContext&, const MenuRow&, const MenuValue& value) {
     qvIPv6AddrInfo_t record{};
     const size_t slash = value.text.find('/');
     const std::string address = value.text.substr(0, slash);
-    const int prefix = slash == std::string::npos ? usual_prefix : std::atoi(value.text.c_str() + slash + 1);
+    const int prefix = slash != std::string::npos ? std::atoi(value.text.c_str() + slash + 1)
+                       : chosenPrefixLength()     ? chosenPrefixLength()
+                                                  : usual_prefix;
     if (!address.empty() &&
         (inet_pton(family_ipv6, address.c_str(), record.address) != 1 || prefix < 1 || prefix > longest_prefix))
         return -1;
     record.type = ipv6_manual;
     record.prefixLength = address.empty() ? 0 : uint16_t(prefix);
     record.state = !address.empty();
-    return dmSetStruct(key_ipv6_address_request, &record, sizeof record);
+    const int result = dmSetStruct(key_ipv6_address_request, &record, sizeof record);
+    if (result >= 0) forgetPrefix();
+    return result;
 }
 
 void readIpv6Dns(MenuContext&, const MenuRow& row, MenuValue& value) {
@@ -229,7 +235,7 @@ bool codeVerificationIsSettled(MenuContext& context, const MenuRow&) {
 // ----------------------------------------------------------------------------------------------------- pages and tests
 
 int printSecurityPage(MenuContext&, const MenuRow&, const MenuValue& value) {
-    return value.word ? key_page_request.set(request_security) : 0;
+    return value.word && key_page_request.set(request_security) < 0 ? menu_not_done : 0;
 }
 
 int chooseTests(MenuContext& context, uint32_t tests) {
@@ -243,7 +249,7 @@ int chooseAllTests(MenuContext& context, const MenuRow&, const MenuValue& value)
 
 // What was set before counts for the test.
 static int start(MenuContext& context, uint32_t tasks) {
-    if (!context.commit()) return -1;
+    if (!context.commit()) return menu_not_done;
     key_diagnostics_tasks.set(0);
     key_diagnostics_tasks.set(tasks);
     return key_diagnostics_command.set(diagnostics_start);
@@ -286,7 +292,7 @@ void readPingInProgress(MenuContext&, const MenuRow&, MenuValue& value) {
 int runPing(MenuContext& context, const MenuRow&, const MenuValue& value) {
     if (!value.word) return key_diagnostics_command.set(diagnostics_stop);
     const bool runs = key_diagnostics_state.get() == diagnostics_ping;
-    return runs ? (context.commit() ? 0 : -1) : start(context, diagnose_ping);
+    return runs ? (context.commit() ? 0 : menu_not_done) : start(context, diagnose_ping);
 }
 
 // ------------------------------------------------------------------------------------------------- what the device has

@@ -29,6 +29,14 @@ IsHidden hasNoLease, isSetByServer;
 bool isNotManual(MenuContext& context);
 
 // IPv6. These settings are no part of sessions: they change at once.
+// A prefix that a router announces, as the beginning of the address. Only who asks for it on the console gets this entry.
+bool prefixListIsVisible();
+std::span<const MenuChoice> announcedPrefixes();
+WriteRow choosePrefix;
+std::string chosenPrefix(); // "" when none was chosen since the last address
+int chosenPrefixLength();
+void forgetPrefix();
+
 ReadRow readManualIpv6Switch, readManualIpv6, readIpv6Dns, readCapitals;
 WriteRow switchManualIpv6, writeManualIpv6, writeIpv6Dns;
 

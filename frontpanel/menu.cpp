@@ -38,7 +38,8 @@ int stageSetting(MenuContext& context, const MenuRow& row, const MenuValue& valu
                                           : values.set(row.key, value.word, row.index);
 }
 
-MenuElement::MenuElement(const MenuRow& row, uint32_t handle) : row_(row), handle_(handle) {}
+MenuElement::MenuElement(const MenuRow& row, uint32_t handle)
+    : row_(row), choices_(row.choices_now ? row.choices_now() : row.choices), handle_(handle) {}
 
 void MenuElement::setPage(std::unique_ptr<MenuPage> page) {
     page_ = std::move(page);
@@ -57,18 +58,18 @@ bool MenuElement::isHidden(MenuContext& context) const {
 // ------------------------------------------------------------------------------------------------------------- choices
 
 std::string MenuElement::choiceText(size_t index, int language) const {
-    const MenuChoice& choice = row_.choices[index];
+    const MenuChoice& choice = choices_[index];
     return choice.literal ? choice.literal : nlsGetString(choice.text, language);
 }
 
 size_t MenuElement::chosen() const {
-    const auto found = std::find_if(row_.choices.begin(), row_.choices.end(),
+    const auto found = std::find_if(choices_.begin(), choices_.end(),
                                     [&](const MenuChoice& choice) { return choice.data == value_.word; });
-    return found == row_.choices.end() ? 0 : size_t(found - row_.choices.begin());
+    return found == choices_.end() ? 0 : size_t(found - choices_.begin());
 }
 
 bool MenuElement::isYesNo() const {
-    return row_.choices.size() == 2 && row_.choices[0].text == text_menu_yes;
+    return choices_.size() == 2 && choices_[0].text == text_menu_yes;
 }
 
 // ------------------------------------------------------------------------------------------------- for panels, in a line
@@ -100,8 +101,8 @@ void MenuElement::describe(MenuContext& context, int language, DDEString* line, 
         line->type = "selection";
         response->value = choiceText(index, language);
         line->value = "value=" + quotedValue(response->value) + ", index=" + number(uint32_t(index)) +
-                      ", min=0, max=" + number(uint32_t(row_.choices.size() - 1));
-        if (isYesNo()) line->value += row_.choices[index].data ? ", format=yes" : ", format=no";
+                      ", min=0, max=" + number(uint32_t(choices_.size() - 1));
+        if (isYesNo()) line->value += choices_[index].data ? ", format=yes" : ", format=no";
         break;
     }
     case MenuWidget::text:
@@ -117,8 +118,7 @@ void MenuElement::describe(MenuContext& context, int language, DDEString* line, 
 
 bool MenuElement::describeChoice(std::string_view request, int language, DDEString* line) const {
     uint32_t index;
-    if (row_.widget != MenuWidget::choice || !takeNumber(request, "index", &index) ||
-        index >= row_.choices.size())
+    if (row_.widget != MenuWidget::choice || !takeNumber(request, "index", &index) || index >= choices_.size())
         return false;
     line->id = handle_;
     line->type = "lkup_sel";
@@ -136,9 +136,10 @@ bool MenuElement::accepts(std::string_view text) const {
 // A value that its setting refuses is no longer shown.
 bool MenuElement::apply(MenuContext& context, const MenuValue& value) {
     value_ = value;
-    refused_ = (row_.functions.write ? row_.functions.write : stageSetting)(context, row_, value) < 0;
+    const int result = (row_.functions.write ? row_.functions.write : stageSetting)(context, row_, value);
+    refused_ = result < 0;
     if (refused_) read(context);
-    return true;
+    return result != menu_not_done;
 }
 
 bool MenuElement::set(MenuContext& context, std::string_view request) {
@@ -159,8 +160,8 @@ bool MenuElement::set(MenuContext& context, std::string_view request) {
             value.word = request == "format=yes";
             return apply(context, value);
         }
-        if (!takeNumber(request, "index", &index) || index >= row_.choices.size()) return false;
-        value.word = row_.choices[index].data;
+        if (!takeNumber(request, "index", &index) || index >= choices_.size()) return false;
+        value.word = choices_[index].data;
         return apply(context, value);
     case MenuWidget::text: {
         if (!request.starts_with(text_start)) return false;
@@ -221,7 +222,7 @@ void MenuElement::report(MenuContext& context, int language, XmlWriter& xml, Det
     default:
         xml.element("value", number(uint32_t(chosen())));
         xml.start("optionList");
-        for (size_t i = 0; i < row_.choices.size(); ++i) {
+        for (size_t i = 0; i < choices_.size(); ++i) {
             xml.start("option");
             xml.attrib("key", number(uint32_t(i)));
             xml.text(choiceText(i, language));
@@ -246,8 +247,8 @@ bool MenuElement::setXml(MenuContext& context, const std::string& text) {
         if (!parseAddress(text, &value.word)) return false;
         break;
     case MenuWidget::choice:
-        if (word >= row_.choices.size()) return false;
-        value.word = row_.choices[word].data;
+        if (word >= choices_.size()) return false;
+        value.word = choices_[word].data;
         break;
     case MenuWidget::text:
         if (!accepts(text)) return false;

@@ -43,6 +43,7 @@ private:
     bool apply(MenuContext& context, const MenuValue& value);
 
     const MenuRow& row_;
+    std::span<const MenuChoice> choices_;
     uint32_t handle_;
     MenuValue value_;
     bool refused_ = false;

@@ -29,6 +29,9 @@ struct MenuChoice {
     const char* literal = nullptr; // what reads the same in every language
 };
 
+// What `write` returns for an action that was refused: the panel says so. Of a refused value it shows the stored one again.
+inline constexpr int menu_not_done = -2;
+
 struct MenuFunctions {
     void (*read)(MenuContext&, const MenuRow&, MenuValue&) = nullptr;
     int (*write)(MenuContext&, const MenuRow&,
@@ -51,8 +54,9 @@ struct MenuRow {
     TextKind kind = TextKind::plain;
     MenuFunctions functions = {};
     const MenuPageFacts* page = nullptr;
-    bool (*exists)() = nullptr; // on this device; null: always
-    int index = 0;              // of the key's instance
+    bool (*exists)() = nullptr;                             // on this device; null: always
+    int index = 0;                                          // of the key's instance
+    std::span<const MenuChoice> (*choices_now)() = nullptr; // where they are found when the menu is opened
 };
 
 struct MenuPageFacts {

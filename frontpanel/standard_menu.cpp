@@ -148,19 +148,20 @@ void StandardMenu::change(int steps) {
     }
 }
 
-void StandardMenu::store() {
+bool StandardMenu::store() {
     Element& element = now();
     element.stored = element.shown;
     element.changed = !element.facts->at_once;
     if (element.facts->at_once) {
         const MenuRow& row = element.facts->row;
-        row.functions.write(context_, row, {.word = dataOf(element, element.stored)});
+        return row.functions.write(context_, row, {.word = dataOf(element, element.stored)}) >= 0;
     }
-    if (element.facts->kind != StandardRow::automatic) return;
+    if (element.facts->kind != StandardRow::automatic) return true;
     method_ = dataOf(element, element.stored) ? element.facts->method : uint32_t(method_manual);
     for (Element& other : elements_) // only one of them can be the way
         if (other.facts->kind == StandardRow::automatic && &other != &element)
             other.stored = other.shown = indexOf(other, method_ == other.facts->method);
+    return true;
 }
 
 // Whoever knows how often to press "up" finds the setting for printers that never confirm the end of a job.
@@ -176,6 +177,7 @@ void StandardMenu::pressOnGate(MenuCmd command) {
 }
 
 MenuResponse StandardMenu::command(MenuCmd command) {
+    bool done = true;
     const bool on_address = isAddress(*now().facts);
     switch (command) {
     case MenuCmd::report:
@@ -211,11 +213,13 @@ MenuResponse StandardMenu::command(MenuCmd command) {
         change(isChoice(*now().facts) ? -1 : -large_step);
         break;
     case MenuCmd::set:
-        store();
+        done = store();
         break;
     }
     if (now().facts->kind == StandardRow::gate) pressOnGate(command);
-    return report();
+    MenuResponse response = report();
+    response.error = !done;
+    return response;
 }
 
 MenuResponse StandardMenu::set(std::string_view request) {
@@ -235,7 +239,7 @@ MenuResponse StandardMenu::set(std::string_view request) {
     }
     if (good) {
         element.shown = value;
-        store();
+        good = store();
     }
     MenuResponse response = report();
     response.error = !good;

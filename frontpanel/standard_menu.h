@@ -75,7 +75,7 @@ private:
     size_t before(size_t at) const;
     void enter(size_t at);
     void change(int steps);
-    void store();
+    bool store(); // false: what it starts at once was refused
     void pressOnGate(MenuCmd command);
     MenuResponse report();
 
