@@ -8,6 +8,7 @@
 namespace vireo {
 
 bool sha256(const void* data, size_t length, uint8_t digest[32]);
+bool sha512(const void* data, size_t length, uint8_t digest[64]);
 
 // AES-256 in CBC mode with a zero initialisation vector and standard padding. Encryption writes up to 16 bytes more than
 // it reads. False when the library fails or, in decryption, the padding is wrong: the last 16 bytes are not valid then.

@@ -28,6 +28,9 @@ bool aes256(bool encrypt, const uint8_t key[32], const void* input, void* output
 bool sha256(const void* data, size_t length, uint8_t digest[32]) {
     return EVP_Digest(data, length, digest, nullptr, EVP_sha256(), nullptr) == 1;
 }
+bool sha512(const void* data, size_t length, uint8_t digest[64]) {
+    return EVP_Digest(data, length, digest, nullptr, EVP_sha512(), nullptr) == 1;
+}
 
 bool aes256Encrypt(const uint8_t key[32], const void* input, void* output, int length, int* output_length) {
     return aes256(true, key, input, output, length, output_length);

@@ -35,6 +35,7 @@
 #include "startup/sequence.h"
 #include "texts/texts.h"
 #include "web/printer_facts.h"
+#include "web/printer_sync.h"
 #include "web/server.h"
 
 namespace vireo {
@@ -77,6 +78,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"configuration page", startPages<full_pages>},
     {"LPD printing", lpd_init_vireo},
     {"FTP", vireo_ftpPrintInit},
+    {"one password for card and printer", initPrinterSync},
 };
 
 // Tasks

@@ -149,6 +149,11 @@ const char* ewaURLHook(EwsContext* context, const char* path) {
     return otherDocument(context, url);
 }
 
+// What is let through while the pages are switched off is for other applications and the printer.
+const char* hideOwnPages(EwsContext* context, const char*) {
+    return key_web_enabled.get() ? nullptr : refuse(context, ews_http_status_404);
+}
+
 const char* errorDocument(EwsContext* context, int status) {
     PageState& page = ewsContextNetHandle(context)->page;
     page.status = status;

@@ -10,6 +10,7 @@
 namespace vireo {
 
 const char* ewaURLHook(http::EwsContext* context, const char* url);
+const char* hideOwnPages(http::EwsContext* context, const char* url); // behind all other hooks
 int ewaAuthCheckBasic(http::EwsContext* context, const char* realm, const char* user, const char* password);
 void followPassword(); // the realm is open while there is none
 

@@ -1,5 +1,6 @@
 #include "web/archives.h"
 
+#include "web/pages/help.h"
 #include "web/pages/main.h"
 
 #include <cassert>
@@ -7,8 +8,10 @@
 namespace vireo {
 
 void installArchives() {
-    [[maybe_unused]] const auto* installed = http::ewsDocumentInstallArchive(&ew_archive);
-    assert(installed);
+    for (const auto* archive : {&ew_archive, &help_archive}) {
+        [[maybe_unused]] const auto* installed = http::ewsDocumentInstallArchive(archive);
+        assert(installed);
+    }
 }
 
 } // namespace vireo

@@ -18,24 +18,23 @@ using namespace http;
 namespace {
 
 struct PortCounter {
-    int side, name;
+    int name;
     Key key;
 };
-constexpr PortCounter port_counters[] = {
-    {text_web_received, text_web_packets, key_port_in_packets},
-    {text_web_received, text_web_bytes, key_port_in_octets},
-    {text_web_received, text_web_unicast, key_port_in_unicasts},
-    {text_web_received, text_web_multicast, key_port_in_non_unicasts},
-    {text_web_received, text_web_crc_errors, key_port_in_crc_errors},
-    {text_web_received, text_web_framing_errors, key_port_in_framing_errors},
-    {text_web_received, text_web_lost, key_port_in_missed},
-    {text_web_sent, text_web_packets, key_port_out_packets},
-    {text_web_sent, text_web_bytes, key_port_out_octets},
-    {text_web_sent, text_web_unicast, key_port_out_unicasts},
-    {text_web_sent, text_web_multicast, key_port_out_non_unicasts},
-    {text_web_sent, text_web_errors, key_port_out_errors},
-    {text_web_sent, text_web_collisions, key_port_out_collisions},
-    {text_web_sent, text_web_late_collisions, key_port_out_late_collisions},
+constexpr PortCounter received[] = {
+    {text_web_packets, key_port_in_packets},       {text_web_bytes, key_port_in_octets},
+    {text_web_unicast, key_port_in_unicasts},      {text_web_multicast, key_port_in_non_unicasts},
+    {text_web_crc_errors, key_port_in_crc_errors}, {text_web_framing_errors, key_port_in_framing_errors},
+    {text_web_lost, key_port_in_missed},
+};
+constexpr PortCounter sent[] = {
+    {text_web_packets, key_port_out_packets},
+    {text_web_bytes, key_port_out_octets},
+    {text_web_unicast, key_port_out_unicasts},
+    {text_web_multicast, key_port_out_non_unicasts},
+    {text_web_errors, key_port_out_errors},
+    {text_web_collisions, key_port_out_collisions},
+    {text_web_late_collisions, key_port_out_late_collisions},
 };
 
 struct ProtocolCounter {
@@ -71,15 +70,17 @@ const Row* rowOf(EwsContext* context, std::span<const Row> rows) {
 
 } // namespace
 
-bool portCounterRow(EwsContext* context) {
-    return rowOf<PortCounter>(context, port_counters) != nullptr;
+static const PortCounter* portCounterOf(EwsContext* context, bool is_sent) {
+    return rowOf<PortCounter>(context, is_sent ? std::span<const PortCounter>(sent) : received);
 }
-std::string portCounterName(EwsContext* context) {
-    const PortCounter* row = rowOf<PortCounter>(context, port_counters);
-    return ztwebGetNlsStr(context, row->side) + ": " + ztwebGetNlsStr(context, row->name);
+bool portCounterRow(EwsContext* context, bool is_sent) {
+    return portCounterOf(context, is_sent) != nullptr;
 }
-std::string portCounter(EwsContext* context) {
-    return std::to_string(dmGetUint32D(rowOf<PortCounter>(context, port_counters)->key, 0));
+std::string portCounterName(EwsContext* context, bool is_sent) {
+    return ztwebGetNlsStr(context, portCounterOf(context, is_sent)->name);
+}
+std::string portCounter(EwsContext* context, bool is_sent) {
+    return std::to_string(dmGetUint32D(portCounterOf(context, is_sent)->key, 0));
 }
 
 bool protocolCounterRow(EwsContext* context, int group) {

@@ -78,6 +78,9 @@ std::string pageHeading(EwsContext* context) {
     return ztwebGetNlsStr(context, rowOf(context).title);
 }
 
+bool hasPage(const char* path) {
+    return ewsDocumentExists(path);
+}
 bool hasHeading(EwsContext* context) { // the home page begins with the printer's state
     return &rowOf(context) != pageRow("/index.html");
 }

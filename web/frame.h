@@ -9,6 +9,7 @@
 namespace vireo {
 
 std::string pageTitle(http::EwsContext* context); // what is new, the page, the device
+bool hasPage(const char* path);                   // of any archive
 bool hasHeading(http::EwsContext* context);
 std::string mainClass(http::EwsContext* context);
 std::string presentLanguage(http::EwsContext* context);

@@ -231,9 +231,8 @@ bool isAnySupportInfoAvailable() {
 }
 
 std::string getConfigPage(EwsContext* context) {
-    constexpr int gap = 10;
     std::string text;
-    for (int n = 1; const auto line = configPageGetLine(PageKind::all, n, gap, ewaGetLang(context)); ++n)
+    for (int n = 1; const auto line = configPageGetLine(PageKind::all, n, one_column, ewaGetLang(context)); ++n)
         text += line->text + "\n";
     return text;
 }

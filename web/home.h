@@ -44,9 +44,9 @@ std::string getSupportInfo(Key key); // "" for a link that is none
 bool isAnySupportInfoAvailable();
 
 // Counters: a section for each protocol
-bool portCounterRow(http::EwsContext* context);
-std::string portCounterName(http::EwsContext* context);
-std::string portCounter(http::EwsContext* context);
+bool portCounterRow(http::EwsContext* context, bool is_sent);
+std::string portCounterName(http::EwsContext* context, bool is_sent);
+std::string portCounter(http::EwsContext* context, bool is_sent);
 bool protocolCounterRow(http::EwsContext* context, int group);
 std::string protocolCounterName(http::EwsContext* context, int group);
 std::string protocolCounter(http::EwsContext* context, int group);

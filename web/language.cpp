@@ -72,9 +72,10 @@ int fromQuery(EwsContext* context) {
 
 } // namespace
 
+// The card speaks more languages at its panel than on its pages. A whole sentence is never the same in two of them.
 bool hasTexts(int language) {
-    return language == language_english ||
-           (!isEnglishOnly() && nlsGetString(text_native_name, language) != nlsGetString(text_native_name));
+    return language == language_english || (!isEnglishOnly() && nlsGetString(text_do_wait_for_jobs, language) !=
+                                                                    nlsGetString(text_do_wait_for_jobs));
 }
 
 bool isEnglishOnly() {

@@ -6,6 +6,7 @@
 #include "platform/task.h"
 #include "printerlink/pml_access.h"
 #include "settings/printer.h"
+#include "settings/web.h"
 
 #include <deque>
 #include <utility>
@@ -22,7 +23,8 @@ constexpr Key key_work = 0x0830001F; // counts what was given to the task
 constexpr uint32_t patience = 10'000'000; // microseconds
 constexpr uint32_t serial_number[] = {1, 1, 3, 3}, pages_printed[] = {2, 10, 2, 1, 4, 1, 1},
                    pages_of_engine[] = {1, 4, 1, 2, 5}, error_state[] = {3, 3, 5, 1, 2, 1},
-                   supply_level[] = {2, 11, 1, 1, 9, 1, 0}, supply_name[] = {2, 11, 1, 1, 6, 1, 1};
+                   proxy_capability[] = {1, 1, 4, 6, 1, 4}, supply_level[] = {2, 11, 1, 1, 9, 1, 0},
+                   supply_name[] = {2, 11, 1, 1, 6, 1, 1};
 
 template<size_t count>
 std::string askText(const uint32_t (&object)[count]) {
@@ -54,6 +56,7 @@ void ask() {
     facts.pages = askNumber(pages_printed, -1);
     if (facts.pages >= 0) facts.pages += askNumber(pages_of_engine, 0);
     known = std::move(facts);
+    key_printer_takes_proxy.set(askNumber(proxy_capability, 0) == 2);
 }
 
 void run() {

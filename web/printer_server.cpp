@@ -2,13 +2,16 @@
 
 #include "datastore/dm.h"
 #include "kits/http/secondary.h"
+#include "net/sockets/http_client.h"
 #include "net/sockets/socket.h"
 #include "platform/errors.h"
 #include "platform/task.h"
 #include "printsvc/print_client.h"
+#include "settings/printer.h"
 #include "settings/proxy.h"
 #include "web/access.h"
 #include "web/connection.h"
+#include "web/printer_documents.h"
 
 #include <algorithm>
 #include <cstring>
@@ -192,9 +195,23 @@ void ewaSecondaryUnFlowControl(void* application) {
     serverOf(application).is_read = true;
 }
 
+static std::vector<PrinterTab> tabs;
+
 const std::vector<PrinterTab>& printerTabs() {
     static const std::vector<PrinterTab> none;
-    return none;
+    return hasPrinterServer() ? tabs : none;
+}
+
+void fetchPrinterTabs() {
+    constexpr int patience = 30'000;
+    constexpr uint32_t without_tabs[] = {0x10E, 0x10F, 0x120}; // protocol levels
+    uint32_t place = 0;
+    const uint32_t level = dmGetUint32D(key_protocol_level, without_tabs[0]);
+    if (dmGet(key_port_replaced + http_port, &place) <= 0 ||
+        std::ranges::find(without_tabs, level) != std::end(without_tabs))
+        return;
+    const HttpAnswer answer = httpAsk(loopbackServer(place), {.path = "/qv/device/tab_info.qvx"}, patience);
+    if (answer.status == 200) tabs = parseTabs(answer.body);
 }
 
 } // namespace vireo

@@ -27,5 +27,6 @@ struct PrinterTab {
     std::string name, link, title;
 };
 const std::vector<PrinterTab>& printerTabs(); // empty: the printer has none
+void fetchPrinterTabs();                      // for a task that may wait
 
 } // namespace vireo

@@ -98,6 +98,7 @@ void WebServer::start() {
     installArchives();
     ewsUrlHookRegisterPosition(ewaURLHook, 1);
     startPrinterServers();
+    ewsUrlHookRegisterPosition(hideOwnPages, 100);
     ewsAuthRegister("Master", Authentication::basic);
     followPassword();
     followSettings();

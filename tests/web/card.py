@@ -1,0 +1,92 @@
+"""The print server as `./run --console` starts it, in a network and a folder of its own."""
+import http.client
+import os
+import signal
+import socket
+import ssl
+import subprocess
+import sys
+import tempfile
+import time
+
+failures = 0
+
+
+def check(what, passed, details=""):
+    global failures
+    failures += not passed
+    print(("ok      " if passed else "FAILED  ") + what, details if not passed else "", flush=True)
+
+
+def until(true, seconds=15):
+    end = time.monotonic() + seconds
+    while not true():
+        if time.monotonic() > end:
+            return False
+        time.sleep(0.05)
+    return True
+
+
+class Card:
+    def __init__(self, program):
+        self.output = open("output", "w+b")
+        self.process = subprocess.Popen([program, "--console"], stdin=subprocess.PIPE, stdout=self.output,
+                                        stderr=subprocess.STDOUT)
+        assert until(lambda: self.said("secure web"), 60), open("output", errors="replace").read()[-3000:]
+
+    def said(self, text):
+        with open("output", "rb") as file:
+            return text.encode() in file.read()
+
+    def order(self, text):
+        self.process.stdin.write(text.encode() + b"\n")
+        self.process.stdin.flush()
+
+    def stop(self):
+        self.process.send_signal(signal.SIGTERM)
+        return self.process.wait(20)
+
+
+class Answer:
+    def __init__(self, reply):
+        self.status, self.headers = reply.status, reply.headers
+        self.body = reply.read().decode(errors="replace")
+
+
+def ask(path, method="GET", headers={}, body=None, secure=False, port=None):
+    """One request on a connection of its own; None when it is dropped without an answer."""
+    anyone = ssl._create_unverified_context()
+    connection = (http.client.HTTPSConnection("127.0.0.1", port or 8443, timeout=20, context=anyone) if secure
+                  else http.client.HTTPConnection("127.0.0.1", port or 8080, timeout=20))
+    try:
+        connection.request(method, path, body, headers)
+        return Answer(connection.getresponse())
+    except (http.client.HTTPException, ConnectionError, socket.timeout):
+        return None
+    finally:
+        connection.close()
+
+
+def panel(*commands):
+    return subprocess.run(["nc", "-N", "-U", "state/printer"], input="\n".join(commands).encode() + b"\n",
+                          capture_output=True, timeout=20).stdout.decode()
+
+
+def in_own_network(test):
+    """Runs the test where no other program has its ports. Without the right to make a network it is skipped."""
+    if os.environ.get("OWN_NETWORK") != "1":
+        if subprocess.run(["unshare", "-n", "true"], capture_output=True).returncode != 0:
+            print("skipped: needs the right to make a network namespace")
+            sys.exit(77)
+        os.environ["OWN_NETWORK"] = "1"
+        os.execvp("unshare", ["unshare", "-n", sys.executable] + sys.argv)
+    subprocess.run(["ip", "link", "set", "lo", "up"])
+    arguments = [os.path.abspath(each) for each in sys.argv[1:]]
+    with tempfile.TemporaryDirectory() as folder:
+        os.chdir(folder)
+        card = Card(arguments[0])
+        try:
+            test(card, *arguments[1:])
+        finally:
+            card.process.kill()
+    sys.exit(failures != 0)

@@ -1,0 +1,60 @@
+#include "web/xml.h"
+
+#include <cstring>
+#include <expat.h>
+#include <memory>
+
+namespace vireo {
+
+const char* XmlAttributes::value(std::string_view name) const {
+    for (const char* const* pair = pairs_; pair && *pair; pair += 2)
+        if (name == *pair) return pair[1];
+    return nullptr;
+}
+
+bool readXml(std::string_view document, const XmlReader& reader) {
+    const std::unique_ptr<XML_ParserStruct, void (*)(XML_Parser)> parser(XML_ParserCreate(nullptr),
+                                                                         XML_ParserFree);
+    if (!parser) return false;
+    XML_SetUserData(parser.get(), const_cast<XmlReader*>(&reader));
+    XML_SetElementHandler(
+        parser.get(),
+        [](void* data, const char* name, const char** attributes) {
+            const auto& reader = *static_cast<const XmlReader*>(data);
+            if (reader.begins) reader.begins(name, XmlAttributes(attributes));
+        },
+        [](void* data, const char* name) {
+            const auto& reader = *static_cast<const XmlReader*>(data);
+            if (reader.ends) reader.ends(name);
+        });
+    XML_SetCharacterDataHandler(parser.get(), [](void* data, const char* text, int length) {
+        const auto& reader = *static_cast<const XmlReader*>(data);
+        if (reader.text) reader.text({text, static_cast<size_t>(length)});
+    });
+    return XML_Parse(parser.get(), document.data(), static_cast<int>(document.size()), 1) == XML_STATUS_OK;
+}
+
+std::string escapeXml(std::string_view text) {
+    std::string escaped;
+    for (const char c : text) {
+        switch (c) {
+        case '&':
+            escaped += "&amp;";
+            break;
+        case '<':
+            escaped += "&lt;";
+            break;
+        case '>':
+            escaped += "&gt;";
+            break;
+        case '"':
+            escaped += "&quot;";
+            break;
+        default:
+            escaped += c;
+        }
+    }
+    return escaped;
+}
+
+} // namespace vireo
