@@ -12,6 +12,7 @@
 #include "net/ipconfig/manager.h"
 #include "net/ipv6config/manager.h"
 #include "net/ipx/socket.h"
+#include "net/llc/llc.h"
 #include "net/resolver/resolver_config.h"
 #include "page/page.h"
 #include "page/pages.h"
@@ -19,6 +20,7 @@
 #include "policy/policy.h"
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
+#include "printsvc/dlc.h"
 #include "printsvc/ftp.h"
 #include "printsvc/lpd.h"
 #include "printsvc/lpd_queues.h"
@@ -70,6 +72,8 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"firewall's catalogue of services", registerBuiltInServices},
     {"IPv6 configuration", vireo_ipv6MgrInit}, // services register with it as they start
     {"IPX", ipxStartup},
+    {"LLC", llc_Startup},
+    {"DLC printing", llcAppKeys}, // the printer's table of protocols looks for it
     {"host access list", vireoAclInit},
     {"syslog", syslogInit},
     {"DHCP for manual addresses", vireo_dhcpv4Init},
@@ -89,6 +93,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"build information", init_build_info},
     {"IPv6 configuration", vireo_ipv6MgrActv},
     {"PJL probe", started<AppPjlStart>},
+    {"DLC printing", llcAppInit},
     {"syslog", syslogActv},
     {"firmware download", DownloadManagerInit},
     {"fetching firmware", tftpDownloadInit},

@@ -4,6 +4,7 @@
 // the stack's state key, waits until all modules that were told have acknowledged it, or long enough, and finishes the
 // switch. A change that comes meanwhile is applied after.
 
+#include "settings/llc.h"
 #include "settings/system.h"
 
 namespace vireo {
@@ -23,8 +24,8 @@ constexpr uint32_t getDefaultTransportSettings() {
 // For each stack: what its users follow, what the stack itself follows, and where both acknowledge.
 inline constexpr Key cKeyVrNOVState = 0x08090001, cKeyVrNOVStateProto = 0x08090009,
                      cKeyVrNOVStateAck = 0x08090005;
-inline constexpr Key cKeyVrDLCState = 0x08090002, cKeyVrDLCStateProto = 0x0809000A,
-                     cKeyVrDLCStateAck = 0x08090006;
+inline constexpr Key cKeyVrDLCState = key_llc_state, cKeyVrDLCStateProto = key_llc_protocol,
+                     cKeyVrDLCStateAck = key_llc_acknowledgement;
 inline constexpr Key cKeyVrTCPState = key_tcp_ip_state, cKeyVrTCPStateProto = 0x0809000B,
                      cKeyVrTCPStateAck = 0x08090007;
 inline constexpr Key cKeyVrATKState = 0x08090004, cKeyVrATKStateProto = 0x0809000C,
