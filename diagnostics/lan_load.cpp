@@ -6,6 +6,7 @@
 #include "net/sockets/socket.h"
 #include "platform/bytes.h"
 #include "settings/addresses.h"
+#include "settings/dot1x.h"
 
 #include <algorithm>
 #include <array>
@@ -15,7 +16,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_dot1x_enabled = 0x884A0001;
 constexpr int report_no_socket = 0x08490003, report_damaged = 0x08490004;
 
 // 802.1X would close the port when its switch falls silent. What it was is remembered over a restart.

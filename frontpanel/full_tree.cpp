@@ -1,6 +1,7 @@
 // The menu of the full print server, page by page.
 
 #include "frontpanel/common_rows.h"
+#include "settings/firmware.h"
 
 namespace vireo {
 
@@ -21,14 +22,13 @@ constexpr MenuPageFacts ipx_page{text_menu_ipx, ipx}, appletalk_page{text_menu_a
 
 // ------------------------------------------------------------------------------------------------------------ security
 
-constexpr Key key_wipe_at_reset = 0x89330004, key_code_verification = 0x080E000F,
-              key_agent_enabled = 0x88600001;
+constexpr Key key_agent_enabled = 0x88600001;
 constexpr MenuRow security[] = {
     choiceRow(text_menu_secure_web, key_https_state, https, {readHttps, writeHttps, httpsIsUnknown}),
     choiceRow(text_menu_firewall, 0, keep_disable, {readFirewall, disableFirewall}),
     choiceRow(text_menu_reset_dot1x, 0, keep_reset, {showNothing, resetDot1x}),
-    choiceRow(text_menu_wipe_at_reset, key_wipe_at_reset, yes_no, {.write = stageYes}),
-    choiceRow(text_menu_code_verification, key_code_verification, yes_no,
+    choiceRow(text_menu_wipe_at_reset, cKeyDmResetPersWipe, yes_no, {.write = stageYes}),
+    choiceRow(text_menu_code_verification, key_download_verifies, yes_no,
               {.write = answerCodeVerification, .hidden = codeVerificationIsSettled}),
     ifSettingExists(choiceRow(text_menu_announcement_agent, key_agent_enabled, agent_on_off),
                     settingExists<key_agent_enabled>),

@@ -7,6 +7,7 @@
 #include "settings/addresses.h"
 #include "settings/dhcp.h"
 #include "settings/diagnostics.h"
+#include "settings/firmware.h"
 #include "settings/ipv6.h"
 #include "settings/network_port.h"
 #include "settings/printed_pages.h"
@@ -222,14 +223,13 @@ int disableFirewall(MenuContext& context, const MenuRow&, const MenuValue& value
     return result;
 }
 
-static constexpr Key key_verification_is_asked = 0x080E0010;
 int answerCodeVerification(MenuContext& context, const MenuRow& row, const MenuValue& value) {
     const int result = stageSetting(context, row, value);
-    context.values().set(key_verification_is_asked, 0u);
+    context.values().set(key_download_pending, 0u);
     return result;
 }
 bool codeVerificationIsSettled(MenuContext& context, const MenuRow&) {
-    return context.values().word(key_verification_is_asked) != 1;
+    return context.values().word(key_download_pending) != 1;
 }
 
 // ----------------------------------------------------------------------------------------------------- pages and tests

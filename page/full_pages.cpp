@@ -11,6 +11,7 @@ static constexpr const PageSection* protocols[] = {&section_ipx, &section_netwar
 static constexpr const PageSection* security[] = {&section_security,       &section_id_certificate,
                                                   &section_8021x,          &section_local_addresses,
                                                   &section_ca_certificate, &section_announcement_agent};
+static constexpr const PageSection* dot1x_log[] = {&section_8021x_log};
 static constexpr const PageSection* firewall[] = {&section_multicast, &section_firewall};
 static constexpr const PageSection* services[] = {&section_services};
 static constexpr const PageSection* rules[] = {&section_active_rules};
@@ -18,6 +19,7 @@ static constexpr const PageSection* rules[] = {&section_active_rules};
 const PageSet full_pages{.configuration = configuration,
                          .protocols = protocols,
                          .security = security,
+                         .dot1x_log = dot1x_log,
                          .firewall = firewall,
                          .services = services,
                          .rules = rules};

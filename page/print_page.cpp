@@ -16,7 +16,6 @@ namespace vireo {
 namespace {
 
 constexpr char channel_name[] = "/dev/hlio/print.0";
-constexpr Key key_printer_needs_person = 0x080B0009;
 
 // One job on the card's own channel.
 class PageJob {
@@ -53,7 +52,7 @@ public:
         for (uint64_t deadline = tick64Get() + patience; tick64Get() < deadline;) {
             waiter_.until(std::min(deadline, tick64Get() + uint64_t(sysClkRateGet())));
             if (!wait()) return finished_;
-            if (dmGetUint32D(key_printer_needs_person, 0)) deadline = tick64Get() + patience;
+            if (dmGetUint32D(key_printer_waits_for_paper, 0)) deadline = tick64Get() + patience;
         }
         logError(report_unconfirmed, "the printer has not confirmed a page: no more of them are printed");
         return false;

@@ -2,6 +2,7 @@
 
 #include "page/sections.h"
 
+#include "settings/printer.h"
 #include "settings/system.h"
 #include "texts/texts.h"
 #include "texts/utf8.h"
@@ -100,8 +101,7 @@ constexpr Key key_appletalk_package = 0x08020014, key_appletalk_in_use = 0x08090
 
 void sectionProtocolAppleTalk(SectionText& lines) {
     constexpr Key key_name = 0x18020002, key_zone = 0x18020003, key_network = 0x08020005,
-                  key_types[] = {0x180B0028, 0x180B0029};
-    constexpr Key key_type_3 = 0x180B002A;
+                  key_types[] = {key_peripheral_type_1, key_peripheral_type_2};
     constexpr char unnamed[] = "RO Rivurezuvu"; // what a printer without a name is called
     const std::string name = nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_name));
     const bool on = dmGetUint32D(key_enabled_stacks, 0) & stack_appletalk,
@@ -111,7 +111,7 @@ void sectionProtocolAppleTalk(SectionText& lines) {
     lines.addFitting(text_zone, "", nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_zone)));
     for (int i = 0; i < 2; ++i)
         lines.addLine(lines.string(text_type) + " " + std::to_string(i + 1), dmGetText(key_types[i]));
-    lines.add(text_type_3, dmGetText(key_type_3));
+    lines.add(text_type_3, dmGetText(key_peripheral_type_3));
     lines.add(text_network_number, lines.number(key_network));
 }
 

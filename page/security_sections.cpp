@@ -8,6 +8,7 @@
 #include "policy/records.h"
 #include "settings/addresses.h"
 #include "settings/certificates.h"
+#include "settings/dot1x.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
 #include "settings/snmp.h"
@@ -23,7 +24,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_eap_method = 0x08360044;
 constexpr Key key_agent_status = 0x10600006, key_agent_trusted = 0x88600002;
 
 bool exists(Key key) {
@@ -162,26 +162,22 @@ void sectionSecuritySettings(SectionText& lines) {
 }
 
 void section8021X(SectionText& lines) {
-    constexpr Key key_user = 0x9801800A, key_server_id = 0x9001800C, key_password = 0xA801800B,
-                  key_fail_safe_8021x = 0x884A0002;
-    struct ServerId {
-        char name[256];
-        uint32_t exact;
-    } server{};
-    dmGetStruct(key_server_id, &server);
+    Dot1xServer server{};
+    dmGetStruct(key_dot1x_server, &server);
     const char* method = eapMethod(dmGetUint32D(key_eap_method, 0));
     lines.addLine("EAP Method", method ? method : lines.string(text_not_applicable));
     constexpr const char* strengths[] = {"LOW", "MEDIUM", "HIGH"};
     lines.addLine("Encryption Strength",
                   strengths[std::min<uint32_t>(dmGetUint32D(key_cipher_strength, 0), cipher_strength_high)]);
     lines.addFitting(text_server_id, "", std::string(server.name, strnlen(server.name, sizeof server.name)));
-    lines.addLine("User Name", dmGetText(key_user));
+    lines.addLine("User Name", dmGetText(key_dot1x_user));
     char password[largest_persistent_value] = {};
-    dmGetUniCode(key_password, password, sizeof password);
+    dmGetUniCode(key_dot1x_password, password, sizeof password);
     const bool has_password = std::any_of(std::begin(password), std::end(password), [](char c) { return c; });
     lines.addLine("Password", lines.choice(has_password, text_specified, text_not_specified));
-    lines.addLine("Require Exact Match", lines.choice(server.exact, text_yes, text_no));
-    lines.addLine("Dot1x Fail-Safe", lines.enabled(dmGetUint32D(key_fail_safe_8021x, 0)));
+    lines.addLine("Require Exact Match", lines.choice(server.matches_exactly, text_yes, text_no));
+    lines.addLine("Dot1x Fail-Safe",
+                  lines.enabled(dmGetUint32D(key_dot1x_failure_action, 0) == dot1x_open_port));
 }
 
 void sectionLocalAddresses(SectionText& lines) {

@@ -29,8 +29,8 @@ static int trustCa(const char* path) {
 static int takeIdentity(const char* path, const char* password) { // PKCS#12
     std::string key, certificate;
     if (vireo::secUtils_convertFromPKCS12(contentOf(path), password, &key, &certificate) != 0) return -1;
-    return vireo::setSecStoreItems({{vireo::SecureItem::device_private_key, key},
-                                    {vireo::SecureItem::device_certificate, certificate}});
+    return vireo::setSecStoreItems(
+        {{vireo::SecureItem::device_private_key, key}, {vireo::SecureItem::device_certificate, certificate}});
 }
 
 static int setPassword(const char* password) {
