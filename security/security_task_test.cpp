@@ -8,6 +8,7 @@
 #include "security/identity.h"
 #include "security/sec_utils.h"
 #include "settings/addresses.h"
+#include "settings/names.h"
 #include "settings/network_port.h"
 #include "settings/web.h"
 
@@ -280,6 +281,29 @@ TEST_F(Identity, ACopyShowsACertificateAsText) {
     EXPECT_EQ(std::count(text, text + strlen(text), '\n'), 15);
     EXPECT_EQ(getVersion(nullptr, &text), -1);
     EXPECT_FALSE(createCertCopy(key_device_certificate));
+}
+
+// Settings of services that are not there do not keep the others from it.
+TEST_F(Identity, AResetGoesBackToTheFactorysSettings) {
+    dmKeepString(key_admin_password, "", 32);
+    dmSetString(key_admin_password, "forgotten");
+    key_cipher_strength.set(cipher_strength_high);
+    key_tls_versions.set(tls_1_2);
+    key_https_state.set(https_required);
+    EXPECT_EQ(secUtils_securityReset(), 0);
+    EXPECT_EQ(dmGetText(key_admin_password), "");
+    EXPECT_EQ(key_cipher_strength.get(), cipher_strength_low);
+    EXPECT_EQ(key_tls_versions.get(), tls_1_0 | tls_1_1 | tls_1_2);
+    EXPECT_EQ(key_signature_hash.get(), hash_sha256);
+    EXPECT_EQ(key_https_state.get(), https_allowed);
+
+    // In somebody's session it waits for his commit.
+    key_cipher_strength.set(cipher_strength_high);
+    {
+        ConfigSession session(source_snmp | session_read_write);
+        EXPECT_EQ(secUtils_securityReset(session.handle()), 0);
+    }
+    EXPECT_EQ(key_cipher_strength.get(), cipher_strength_high);
 }
 
 } // namespace vireo
