@@ -1,6 +1,7 @@
 // A printer that asks for anything on its proxy channels, while somebody on the network comes and goes.
 
 #include "board/printer/printer.h"
+#include "datastore/nm.h"
 #include "net/ipconfig/parameters.h"
 #include "platform/task.h"
 #include "printerlink/hlio.h"
@@ -9,9 +10,11 @@
 #include "proxy/data_manager.h"
 #include "settings/addresses.h"
 #include "settings/printer.h"
+#include "tests/support/end_of_tests.h"
 #include "tests/support/network/wire_port.h"
 
 #include <algorithm>
+#include <cassert>
 #include <list>
 
 namespace vireo {
@@ -21,6 +24,9 @@ printer::Printer& startedPrinter() {
     static printer::Printer* printer = [] {
         kernel::start({.clock = kernel::Clock::jumping});
         startPlatform();
+        endAsTestsDo();
+        nmInit();
+        dmInit(0, dm_mode_no_writer);
         WirePort::start();
         auto* slot = new backplane::Slot;
         printer::Options options;
@@ -48,6 +54,7 @@ void beginAnew(printer::Printer& printer) {
     loamKeyTcpConfigTCPIPState.set(true);
     for (int tick = 0; tick < 1000 && !printer.network().offers(CardNetwork::tcp); tick++)
         taskDelay(1);
+    assert(printer.network().offers(CardNetwork::tcp)); // whatever was asked, the printer can go on
 }
 
 } // namespace

@@ -1,0 +1,78 @@
+// Frames of anybody on the wire, while the card listens for datagrams and connections.
+
+#include "datastore/dm.h"
+#include "datastore/nm.h"
+#include "net/ipx/socket.h"
+#include "net/ipx/spx.h"
+#include "net/stack/boot_record.h"
+#include "platform/task.h"
+#include "tests/support/end_of_tests.h"
+#include "tests/support/network/frames.h"
+#include "tests/support/network/wire_port.h"
+
+#include <cstring>
+
+namespace vireo {
+namespace {
+
+constexpr uint16_t service = 0x400C;
+ethernet::TestWire::Peer* peer;
+
+// Reads whatever comes, and says something back.
+void serveConnections() {
+    const int listener = socket(family_ipx, socket_sequenced, 5);
+    const sockaddr_nw here{.snw_socket = swap16(service)};
+    if (bind(listener, &here) < 0 || listen(listener, 3) < 0) return;
+    for (int client; (client = accept(listener, nullptr, nullptr)) >= 0; close(client)) {
+        char data[1000];
+        while (recv(client, data, sizeof data, 0) > 0)
+            send(client, "answer", 6, message_no_wait);
+    }
+}
+
+} // namespace
+} // namespace vireo
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+    using namespace vireo;
+    kernel::start({.clock = kernel::Clock::jumping});
+    startPlatform();
+    endAsTestsDo();
+    nmInit();
+    dmInit(0, dm_mode_no_writer);
+    WirePort& port = WirePort::start();
+    peer = new ethernet::TestWire::Peer(*new ethernet::TestWire(port.jack));
+    std::strcpy(sysBootParams.device, "test");
+    sysBootParams.unit = 0;
+    if (ipxStartup() != 0) std::abort();
+    taskSpawn("server", 70, 0, 0x8000, serveConnections);
+    taskDelay(1);
+    return 0;
+}
+
+// Each piece begins with the kind of its frame and its length. With the highest bit, the packet's length and socket are made right.
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    using namespace vireo;
+    const uint8_t* const end = data + size;
+    while (end - data >= 2) {
+        const uint8_t kind = *data++;
+        const size_t length = std::min<size_t>(*data++, size_t(end - data));
+        Bytes packet(data, data + length);
+        data += length;
+        if (kind & 0x80 && packet.size() >= 30) {
+            storeBig16(packet.data() + 2, uint32_t(packet.size()));
+            storeBig16(packet.data() + 16, service);
+        }
+        const Bytes headers[] = {{0x81, 0x37},
+                                 Bytes{0, uint8_t(length)},
+                                 Bytes{0, uint8_t(length + 3), 0xE0, 0xE0, 3},
+                                 Bytes{0, uint8_t(length + 8), 0xAA, 0xAA, 3, 0, 0, 0, 0x81, 0x37}};
+        Bytes frame = Bytes(6, 0xFF) + peer_station + headers[kind % 4] + packet;
+        frame.resize(std::max<size_t>(frame.size(), 60));
+        peer->send(frame);
+        taskDelay(kind & 0x40 ? 100 : 1);
+        while (!peer->receive(0).empty()) {
+        }
+    }
+    return 0;
+}
