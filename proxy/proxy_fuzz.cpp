@@ -72,7 +72,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const uint8_t* const end = data + size;
     while (end - data >= 4) {
         const uint8_t what = *data++, selector = *data++;
-        const size_t length = std::min<size_t>(*data++, size_t(end - data));
+        const size_t length = std::min<size_t>(*data, size_t(end - data - 1));
+        ++data;
         if (what >= 0xF0) {
             if (clients.size() > 4) clients.pop_front();
             clients.emplace_back(5000 + selector % 4);

@@ -56,7 +56,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const uint8_t* const end = data + size;
     while (end - data >= 2) {
         const uint8_t kind = *data++;
-        const size_t length = std::min<size_t>(*data++, size_t(end - data));
+        const size_t length = std::min<size_t>(*data, size_t(end - data - 1));
+        ++data;
         Bytes packet(data, data + length);
         data += length;
         if (kind & 0x80 && packet.size() >= 30) {
