@@ -39,6 +39,7 @@
 #include "web/printer_facts.h"
 #include "web/printer_sync.h"
 #include "web/server.h"
+#include "webservices/discovery/discovery.h"
 
 namespace vireo {
 
@@ -83,6 +84,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"LPD printing", lpd_init_vireo},
     {"FTP", vireo_ftpPrintInit},
     {"one password for card and printer", initPrinterSync},
+    {"discovery by web services", wsdInit},
 };
 
 // Tasks
@@ -112,6 +114,8 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"printing the configuration page", cfgPrintMgrAppInit},
     {"diagnostics", diagAppStartUp},
     {"what the pages say of the printer", startPrinterFacts},
+    {"discovery by web services", wsdActv},
+    {"discovery by way of the web server", takeWebProbes},
     {"web server", ewaTaskStart},
 };
 

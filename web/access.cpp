@@ -18,7 +18,6 @@ using namespace http;
 namespace {
 
 constexpr Key count_denied = 0x084D0002, denied_client = 0x204D0003;
-constexpr char discovery_endpoint[] = "/StableWSDiscoveryEndpoint/schemas-xmlsoap-org_ws_2005_04_discovery";
 constexpr char toolkit_proxy[] = "qv Proxy/2.0"; // of the maker's device toolkit
 
 bool isEither(std::string_view text, std::initializer_list<std::string_view> choices) {

@@ -21,6 +21,10 @@ std::string secureAddress(const std::string& host, const std::string& local_addr
 // The page of an error, and its status. Null: the kit writes a plain one.
 const char* errorDocument(http::EwsContext* context, int status);
 
+// Where clients that know the card ask it what it is (webservices/discovery); open at all times, and without TLS
+inline constexpr char discovery_endpoint[] =
+    "/StableWSDiscoveryEndpoint/schemas-xmlsoap-org_ws_2005_04_discovery";
+
 bool hasPrinterServer(); // the printer has a web server of its own
 
 } // namespace vireo

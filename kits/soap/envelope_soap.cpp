@@ -1,0 +1,105 @@
+#include "kits/soap/envelope.h"
+
+#include "kits/soap/messages/soapH.h"
+
+#include <algorithm>
+#include <cstring>
+
+// The library wants a table for programs that have only one.
+SOAP_NMAC Namespace namespaces[] = {{nullptr, nullptr, nullptr, nullptr}};
+
+namespace soap_kit {
+
+namespace {
+
+constexpr unsigned deepest = 32;
+constexpr long longest_value = 65536;
+
+int nothing(soap*) {
+    return SOAP_OK;
+}
+
+size_t receive(soap* context, char* buffer, size_t size) {
+    auto& rest = *static_cast<std::string_view*>(context->user);
+    const size_t count = rest.copy(buffer, size);
+    rest.remove_prefix(count);
+    return count;
+}
+
+int append(soap* context, const char* bytes, size_t count) {
+    static_cast<std::string*>(context->user)->append(bytes, count);
+    return SOAP_OK;
+}
+
+Context makeContext(const Namespace* names, void* user) {
+    Context context(soap_new1(SOAP_C_UTFSTRING));
+    soap_set_namespaces(context.get(), names);
+    context->user = user;
+    context->maxlevel = deepest;
+    context->maxlength = longest_value;
+    context->maxoccurs = 1000;
+    return context;
+}
+
+} // namespace
+
+void ContextEnd::operator()(soap* context) const {
+    soap_destroy(context);
+    soap_end(context);
+    soap_free(context);
+}
+
+// -------------------------------------------------------------------------------------------------------------- reading
+
+Incoming::Incoming(std::string_view text, const Namespace* names)
+    : rest_(text), context_(makeContext(names, &rest_)) {
+    soap* context = context_.get();
+    context->frecv = receive;
+    context->fparse = nothing; // there is no HTTP around it
+    context->fclose = nothing;
+    valid_ = soap_begin_recv(context) == SOAP_OK && soap_envelope_begin_in(context) == SOAP_OK &&
+             soap_recv_header(context) == SOAP_OK && soap_body_begin_in(context) == SOAP_OK &&
+             soap_peek_element(context) == SOAP_OK && context->version != 0 && context->header;
+}
+
+Version Incoming::version() const {
+    return context_->version == 1 ? version_1_1 : version_1_2;
+}
+
+const SOAP_ENV__Header& Incoming::header() const {
+    return *context_->header;
+}
+
+bool Incoming::is(const char* element) const {
+    return valid_ && soap_match_tag(context_.get(), context_->tag, element) == SOAP_OK;
+}
+
+// -------------------------------------------------------------------------------------------------------------- writing
+
+Outgoing::Outgoing(const Namespace* names, Version version) : context_(makeContext(names, &text_)) {
+    soap* context = context_.get();
+    context->fsend = append;
+    context->fclose = nothing;
+    context->prolog = ""; // version and character set are those that XML has anyway
+    soap_set_version(context, version);
+    soap_header(context);
+}
+
+SOAP_ENV__Header& Outgoing::header() {
+    return *context_->header;
+}
+
+bool Outgoing::begin() {
+    soap* context = context_.get();
+    soap_serializeheader(context);
+    return soap_begin_send(context) == SOAP_OK && soap_envelope_begin_out(context) == SOAP_OK &&
+           soap_putheader(context) == SOAP_OK && soap_body_begin_out(context) == SOAP_OK;
+}
+
+bool Outgoing::end() {
+    soap* context = context_.get();
+    return soap_body_end_out(context) == SOAP_OK && soap_envelope_end_out(context) == SOAP_OK &&
+           soap_end_send(context) == SOAP_OK;
+}
+
+} // namespace soap_kit
