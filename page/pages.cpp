@@ -11,7 +11,10 @@ namespace vireo {
 
 namespace {
 
-constexpr int security_pages = 3, wide_column = 92;
+constexpr int security_pages = 3;
+constexpr int wide_column = 92,
+              security_column = 55;     // of lists; of certificates where they have a page's width
+constexpr int text_printer_column = 74; // what a printer of plain text has beside its margin
 
 const PageSet* page_set = nullptr;
 
@@ -27,9 +30,11 @@ Sections operator+(std::span<const PageSection* const> a, std::span<const PageSe
 // A page is one form, or two where a wide list follows.
 std::vector<PageForm> formsOf(PageKind kind, Columns columns) {
     std::vector<PageForm> forms;
-    const auto add = [&](std::span<const PageSection* const> sections, bool wide = false) {
+    const bool below = columns == Columns::one;
+    const int whole_line = below ? text_printer_column : wide_column;
+    const auto add = [&](std::span<const PageSection* const> sections, int width = column_width) {
         if (!sections.empty())
-            forms.emplace_back(sections, wide ? Columns::one : columns, wide ? wide_column : column_width);
+            forms.emplace_back(sections, width == whole_line ? Columns::one : columns, width);
     };
     switch (kind) {
     case PageKind::all:
@@ -42,15 +47,15 @@ std::vector<PageForm> formsOf(PageKind kind, Columns columns) {
         add(page_set->protocols);
         break;
     case PageKind::security:
-        add(page_set->security);
-        add(page_set->dot1x_log, true);
+        add(page_set->security, below ? security_column : column_width);
+        add(page_set->dot1x_log, whole_line);
         break;
     case PageKind::services:
         add(page_set->firewall);
-        add(page_set->services, true);
+        add(page_set->services, whole_line);
         break;
     case PageKind::rules:
-        add(page_set->rules, true);
+        add(page_set->rules, whole_line);
         break;
     }
     return forms;

@@ -47,7 +47,9 @@ void sayWhereThingsAre() {
     std::printf("The print server runs; Ctrl-C ends it.\n");
     std::printf("  %-16s%s\n", "printed jobs", options.printed.c_str());
     std::printf("  %-16s%s\n", "printer's panel",
-                (options.state + "/printer (a socket; \"help\" lists the commands)").c_str());
+                ("./panel" + (options.state == "state" ? "" : " " + options.state) +
+                 ", or commands to the socket " + options.state + "/printer (\"help\" lists them)")
+                    .c_str());
     if (!options.console) std::printf("  %-16s%s/console.log\n", "console", options.state.c_str());
     std::fflush(stdout);
 }
