@@ -348,7 +348,7 @@ TEST_F(Printing, ShowsTheConfigurationPageOnThePanel) {
                 const char* lines[] = {"Heading", "First line"};
                 const uint32_t line = request.selector();
                 request.length = 4;
-                if (line < std::size(lines)) {
+                if (request.job == 1 && line < std::size(lines)) { // the second page is empty
                     std::strcpy(reinterpret_cast<char*>(block) + text_at, lines[line]);
                     request.length += uint32_t(std::strlen(lines[line])) + 1;
                 }

@@ -286,7 +286,7 @@ int TcpMgrParamInit() {
         return -1;
     }
     restorePassword(true);
-    const int result = keepSettings(ipv4_settings, tcpGetPorts());
+    static_cast<void>(keepSettings(ipv4_settings, tcpGetPorts())); // what fails is said, the others are there
     restorePassword(false);
 
     tcpMgrResolKeyConflictsWithUpgrade(generation);
@@ -295,7 +295,7 @@ int TcpMgrParamInit() {
         dmSetUint32(key_method, tcpMgrUpdateConfiguratorObject(dmGetUint32D(key_method, 0)));
         dmSetUint32(key_parameter_version, present_version);
     }
-    return result;
+    return 0;
 }
 
 void tcpTransMgrRegDataObjects() {
