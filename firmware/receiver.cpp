@@ -59,6 +59,7 @@ FirmwareReceiver::FirmwareReceiver(bool verifies, bool (*stop_applications)())
 void FirmwareReceiver::giveUp() {
     flash_.close();
     if (std::exchange(lacks_signature_, false)) flash_.erase(image_.type);
+    if (std::exchange(hides_languages_, false)) flash_.erase(short_stack);
     state_ = State::failed;
 }
 
@@ -254,6 +255,7 @@ bool FirmwareReceiver::beginWriting(const char* block, bool while_running) {
     DownloadManagerPerror(download_in_progress,
                           ("Erasing " + nameOfImage(image_.type) + " portion of flash").c_str());
     if (!flash_.open(image_)) return fail(download_no_flash);
+    if (image_.type != code_image) hides_languages_ = image_.type != languages;
     written_ = 0;
     to_sum_up_ = 0;
     checksum_ = {};

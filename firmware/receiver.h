@@ -68,6 +68,7 @@ private:
     ImageWriter flash_;
     bool has_short_stack_ = false, has_code_ = false, has_recovery_image_ = false, has_seen_images_ = false;
     bool lacks_signature_ = false; // the image that was written last
+    bool hides_languages_ = false; // something else is in their place, until they come
 };
 
 } // namespace vireo

@@ -1,10 +1,13 @@
 // The services of the reduced print server, in the order in which they start.
 
 #include "datastore/system_manager.h"
+#include "firmware/download.h"
+#include "firmware/fetch.h"
 #include "frontpanel/panel.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
 #include "page/pages.h"
+#include "printsvc/ftp.h"
 #include "snmp/lite_agent.h"
 #include "startup/image_facts.h"
 #include "startup/port_access.h"
@@ -16,6 +19,7 @@ namespace vireo {
 // Keys and registrations
 static constexpr StartStep ztInitializeAppTable[] = {
     {"SNMP agent", snmpLiteInit},
+    {"firmware by FTP", vireo_ftpDownloadInit},
     {"menu on the printer's panel", vireo_pruiInit},
     {"configuration page", startPages<reduced_pages>},
     {"host access list", vireoAclInit},
@@ -26,6 +30,9 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"SNMP agent", snmpLiteActv},
     {"languages", nlsInit},
     {"build information", init_build_info},
+    {"firmware download", DownloadManagerInit},
+    {"fetching firmware", tftpDownloadInit},
+    {"FTP", vireo_ftpPrintActv},
     {"network port", openPortWhenLinked},
     {"menu on the printer's panel", menuInit<reduced_panel>},
     {"system manager", sysMgrActv},

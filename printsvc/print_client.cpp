@@ -11,6 +11,7 @@
 #include "platform/errors.h"
 #include "platform/task.h"
 #include "printsvc/print_statistics.h"
+#include "settings/printing.h"
 
 #include <cstring>
 #include <utility>
@@ -61,6 +62,13 @@ int listenForClients(int port, int backlog) {
 void setNonBlocking(int descriptor) {
     int on = 1;
     ioctl(descriptor, fio_no_wait, &on);
+}
+
+void prepareForJob(int connection, int receive_size) {
+    setNonBlocking(connection);
+    setsockopt(connection, socket_option::level, socket_option::send_buffer, 3 * segment);
+    setsockopt(connection, socket_option::level, socket_option::receive_buffer, receive_size);
+    if (key_write_mode.get()) setsockopt(connection, tcp_option::level, tcp_option::no_delay, 1);
 }
 
 bool wouldBlock() {

@@ -1,14 +1,16 @@
 // mkfirmware: packs the firmware of this build into one file that its cards take.
 //
-//     mkfirmware OUT KEY SHORT-STACK CODE-IMAGE
+//     mkfirmware OUT KEY SHORT-STACK CODE-IMAGE [MM/DD/YYYY]
 //
-// KEY signs the images (PEM). The languages come from the build itself, and the date is that of its programs.
+// KEY signs the images (PEM). The languages come from the build itself. Without a date it is that of its programs; a card that goes back
+// to an earlier one forgets its settings.
 
 #include "platform/build_info.h"
 #include "texts/tables.h"
 #include "tools/mkfirmware/firmware_writer.h"
 
 #include <cstdio>
+#include <cstring>
 #include <fstream>
 #include <sstream>
 #include <stdexcept>
@@ -35,12 +37,12 @@ void write(const char* path, const std::string& contents) {
 } // namespace
 
 int main(int count, char** arguments) {
-    if (count != 5) {
-        std::fprintf(stderr, "usage: mkfirmware OUT KEY SHORT-STACK CODE-IMAGE\n");
+    if (count < 5 || count > 6 || (count == 6 && std::strlen(arguments[5]) != 10)) {
+        std::fprintf(stderr, "usage: mkfirmware OUT KEY SHORT-STACK CODE-IMAGE [MM/DD/YYYY]\n");
         return 2;
     }
     try {
-        const std::string date = get_build_date(), key = contentsOf(arguments[2]); // MM/DD/YYYY
+        const std::string date = count == 6 ? arguments[5] : get_build_date(), key = contentsOf(arguments[2]);
         const firmware_file::FileFacts facts{
             .products = "VR2600", .hardware = 0x8D, .date = date.substr(0, 6) + date.substr(8)};
         // The short stack and the languages share a partition, and the last one written stays.
