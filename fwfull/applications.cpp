@@ -22,6 +22,7 @@
 #include "printerlink/pjl_app.h"
 #include "printsvc/dlc.h"
 #include "printsvc/ftp.h"
+#include "printsvc/ipp/service.h"
 #include "printsvc/lpd.h"
 #include "printsvc/lpd_queues.h"
 #include "printsvc/raw_port.h"
@@ -36,6 +37,7 @@
 #include "startup/image_facts.h"
 #include "startup/sequence.h"
 #include "texts/texts.h"
+#include "web/ipp_link.h"
 #include "web/printer_facts.h"
 #include "web/printer_sync.h"
 #include "web/server.h"
@@ -83,6 +85,8 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"configuration page", startPages<full_pages>},
     {"LPD printing", lpd_init_vireo},
     {"FTP", vireo_ftpPrintInit},
+    {"IPP", AppIppInit},
+    {"IPP on the web server", initIppLink},
     {"one password for card and printer", initPrinterSync},
     {"discovery by web services", wsdInit},
 };
@@ -99,6 +103,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"syslog", syslogActv},
     {"firmware download", DownloadManagerInit},
     {"fetching firmware", tftpDownloadInit},
+    {"IPP", AppIppStart},
     {"the printer's way into the network", xip2TaskStart},
     {"the printer's table of protocols", started<CTM>},
     {"TLS for local tasks", initSslProxy},

@@ -9,6 +9,7 @@
 #include "platform/task.h"
 #include "printerlink/hlio.h"
 #include "printerlink/start.h"
+#include "settings/addresses.h"
 #include "settings/printer.h"
 
 #include <cstring>
@@ -35,6 +36,8 @@ protected:
     void SetUp() override {
         nmInit();
         dmInit(0, dm_mode_no_writer);
+        constexpr uint32_t station[] = {6, 0x01020002, 0x0403}; // the card's default name is made of it
+        dmKeepStruct(key_mac_address_record, station, sizeof station);
         hlioInit();
         backplane::plug(slot_);
         printer_->start();

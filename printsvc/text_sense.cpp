@@ -60,6 +60,15 @@ void TextSense::add(ZbufId data, int length) {
     if (all >= enough) decide();
 }
 
+void TextSense::add(std::string_view data) {
+    if (decided_) return job_.add(data);
+    const ZbufId copy = zbufCreate();
+    if (copy && zbufInsertCopy(copy, nullptr, 0, data.data(), static_cast<int>(data.size())))
+        add(copy, static_cast<int>(data.size()));
+    else if (copy)
+        zbufDelete(copy);
+}
+
 void TextSense::end() {
     if (!decided_) decide();
 }

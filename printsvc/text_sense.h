@@ -27,7 +27,8 @@ public:
     // Of the job's next document; `prefix` goes between the preparation for text and the data.
     void begin(Kind kind, std::string_view prefix = "");
     void add(ZbufId data, int length);
-    void end(); // of the document, not of the job
+    void add(std::string_view data); // copies it
+    void end();                      // of the document, not of the job
     void forget();
 
     bool isText() const { return is_text_; } // as soon as it is known

@@ -37,4 +37,9 @@ inline constexpr Setting<uint32_t> key_ftp_state{0x080900EA}; // 1 when the devi
 inline constexpr Setting<bool> key_ftp_printing{0x8801200A};  // absent in a product that takes firmware only
 inline constexpr Setting<bool> key_ftp_download{0x88012100};  // new firmware may come this way
 
+// IPP
+enum IppConnections : uint32_t { ipp_off = 0, ipp_all = 1, ipp_secure_only = 2, ipp_plain_only = 3 };
+inline constexpr Setting<IppConnections> key_ipp_connections{0x88012006}; // which may print
+inline constexpr Setting<uint32_t> key_ipp_state{0x080900EC};             // 1 when the device can print, else 2
+
 } // namespace vireo

@@ -1,0 +1,145 @@
+#include "printsvc/ipp/link.h"
+
+#include "platform/io.h"
+#include "platform/pipe.h"
+#include "platform/task.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+#include <utility>
+
+namespace vireo::ipp {
+
+namespace {
+
+constexpr char doorbell_pipe[] = "/ipp/doorbell";
+Channel channels[channel_count];
+int bell = -1; // the web server's end
+
+int openPipe() {
+    const int pipe = open(doorbell_pipe, open_read_write);
+    int on = 1;
+    ioctl(pipe, fio_no_wait, &on);
+    return pipe;
+}
+
+void ring() {
+    const char one = 0;
+    if (bell >= 0) write(bell, &one, 1); // a full pipe rings as well
+}
+
+} // namespace
+
+Channel& channelOf(int number) {
+    return channels[number - 1];
+}
+
+bool hasFreeChannel() {
+    return bell >= 0 && std::any_of(std::begin(channels), std::end(channels), [](const Channel& channel) {
+               return channel.phase == Channel::Phase::unused;
+           });
+}
+
+int openChannel(const std::string& printer_address, std::function<void()> wake) {
+    TaskLock alone;
+    for (int number = 1; bell >= 0 && number <= channel_count; ++number) {
+        Channel& channel = channelOf(number);
+        if (channel.phase != Channel::Phase::unused) continue;
+        channel = {
+            .phase = Channel::Phase::request, .printer_address = printer_address, .wake = std::move(wake)};
+        return number;
+    }
+    return 0;
+}
+
+int putBody(int number, const void* data, size_t length) {
+    {
+        TaskLock alone;
+        Channel& channel = channelOf(number);
+        if (channel.has_answer) return static_cast<int>(length);
+        if (!channel.body.empty()) return 0;
+        length = std::min(length, largest_piece);
+        channel.body.assign(static_cast<const char*>(data), length);
+    }
+    ring();
+    return static_cast<int>(length);
+}
+
+void endBody(int number) {
+    channelOf(number).phase = Channel::Phase::answer;
+    ring();
+}
+
+bool hasAnswer(int number) {
+    return channelOf(number).has_answer;
+}
+
+int takeAnswer(int number, void* buffer, size_t size) {
+    TaskLock alone;
+    std::string& answer = channelOf(number).answer;
+    const size_t length = std::min(size, answer.size());
+    std::memcpy(buffer, answer.data(), length);
+    answer.erase(0, length);
+    return static_cast<int>(length);
+}
+
+void closeChannel(int number) {
+    {
+        TaskLock alone;
+        Channel& channel = channelOf(number);
+        channel.wake = nullptr;
+        channel.phase = Channel::Phase::gone;
+    }
+    ring();
+}
+
+// --------------------------------------------------------------------------------------------------------------------------------
+
+int openDoorbell() {
+    if (pipeDevCreate(doorbell_pipe, 4, 1) == -1) return -1;
+    bell = openPipe();
+    return openPipe();
+}
+
+void readDoorbell(int doorbell) {
+    char one;
+    while (read(doorbell, &one, 1) == 1) {
+    }
+}
+
+static void wake(int number) {
+    std::function<void()> wakes;
+    {
+        TaskLock alone;
+        wakes = channelOf(number).wake;
+    }
+    if (wakes) wakes();
+}
+
+std::string takeBody(int number) {
+    std::string body;
+    {
+        TaskLock alone;
+        body = std::exchange(channelOf(number).body, "");
+    }
+    if (!body.empty()) wake(number);
+    return body;
+}
+
+void putAnswer(int number, std::string answer) {
+    {
+        TaskLock alone;
+        Channel& channel = channelOf(number);
+        channel.answer = std::move(answer);
+        channel.has_answer = true;
+    }
+    wake(number);
+}
+
+void letGo(int number) {
+    TaskLock alone;
+    channelOf(number) = {};
+}
+
+} // namespace vireo::ipp

@@ -1,0 +1,132 @@
+#include "web/ipp_link.h"
+
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/host_access.h"
+#include "net/sockets/address_text.h"
+#include "printsvc/ipp/link.h"
+#include "settings/printing.h"
+#include "web/connection.h"
+#include "web/extensions.h"
+
+#include <cstring>
+#include <strings.h>
+
+namespace vireo {
+
+using namespace http;
+
+namespace {
+
+constexpr char ipp_type[] = "application/ipp";
+constexpr Key followed[] = {key_ipp_connections};
+int files = 0;
+
+// Of a channel, while the connection carries one.
+struct IppUse final : ConnectionPart {
+    bool is_answering = false;
+};
+
+bool isIppType(const std::string& type) {
+    const size_t end = std::min(type.find_first_of("; "), type.size());
+    return end == std::strlen(ipp_type) && strncasecmp(type.c_str(), ipp_type, end) == 0;
+}
+
+bool mayPrint(EwsContext* context) {
+    const IppConnections allowed = key_ipp_connections.get();
+    return allowed == ipp_all || allowed == (ewsContextIsSecure(context) ? ipp_secure_only : ipp_plain_only);
+}
+
+const char* refuse(EwsContext* context, EwsStatus status, const char* page) {
+    ewsContextSendError(context, status, page);
+    return "";
+}
+
+const char* takeIpp(EwsContext* context, const char* path) {
+    char buffer[100] = "";
+    ewsCGIContentType(context, buffer, sizeof buffer);
+    const bool is_ipp = isIppType(buffer);
+    if ((!is_ipp && !std::strstr(path, "/ipp")) || !mayPrint(context)) return nullptr;
+    if (ewsContextMethod(context) != Method::post) return refuse(context, ews_http_status_405, nullptr);
+    if (!ipp::hasFreeChannel()) return refuse(context, ews_http_status_503, nullptr);
+    if (!is_ipp) return refuse(context, ews_http_status_415, "\r\n415 Unsupported Media Type\r\n");
+    if (ewsContextContentLength(context) == length_unknown && !ewsCGIContentEncoding(context))
+        return refuse(context, ews_http_status_411, "\r\n411 Length Required\r\n");
+    ewsContextSetFile(context, files, {.type = ipp_type});
+    return path;
+}
+
+// As URIs have it.
+std::string addressOf(const sockaddr_storage& here) {
+    const auto* address = reinterpret_cast<const sockaddr*>(&here);
+    if (const uint32_t ipv4 = ipv4Of(address)) return dottedForm(ipv4);
+    char text[ipv6_text_size] = "";
+    inet_ntop(family_ipv6, reinterpret_cast<const sockaddr_in6&>(here).sin6_addr, text, sizeof text);
+    return '[' + std::string(text) + ']';
+}
+
+intptr_t beginRequest(EwsContext* context, const FileParameters*) {
+    const int channel =
+        ipp::openChannel(addressOf(ewsContextNetHandle(context)->local), [context] { ewsResume(context); });
+    if (channel) ofConnection<IppUse>(context).is_answering = false;
+    return channel;
+}
+
+int writeBody(EwsContext* context, intptr_t channel, const uint8_t* data, uint32_t length) {
+    const int taken = length ? ipp::putBody(static_cast<int>(channel), data, length) : 0;
+    if (taken == 0 && length) ewsSuspend(context);
+    return taken;
+}
+
+intptr_t beginAnswer(EwsContext* context, void*, const FileParameters* parameters) {
+    const auto channel = static_cast<int>(parameters->word);
+    if (ipp::hasAnswer(channel)) return channel;
+    ewsSuspend(context);
+    return 0;
+}
+
+int readAnswer(EwsContext*, intptr_t channel, uint8_t* buffer, uint32_t size) {
+    return ipp::takeAnswer(static_cast<int>(channel), buffer, size);
+}
+
+// Of the body first, then of the answer.
+int closeFile(EwsContext* context, intptr_t channel, int is_aborting) {
+    auto& use = ofConnection<IppUse>(context);
+    if (is_aborting || use.is_answering) {
+        ipp::closeChannel(static_cast<int>(channel));
+        return 0;
+    }
+    use.is_answering = true;
+    ipp::endBody(static_cast<int>(channel));
+    ewsContextSetFile(context, files, {.word = channel, .type = ipp_type});
+    return ewsContextSendReply(context, "/ipp");
+}
+
+class IppLink final : public WebExtension {
+    void start() override {
+        files = ewaExtAppRegister(takeIpp, {.get = beginAnswer,
+                                            .put = beginRequest,
+                                            .read = readAnswer,
+                                            .write = writeBody,
+                                            .close = closeFile});
+        followSwitch();
+    }
+    void onChange(const Notification&) override { followSwitch(); }
+    std::span<const Key> follows() const override { return followed; }
+
+    void followSwitch() {
+        const bool is_on = key_ipp_connections.get() != ipp_off;
+        if (is_on != is_open_)
+            is_on ? static_cast<void>(openWebPort(ipp::ipp_port)) : closeWebPort(ipp::ipp_port);
+        is_open_ = is_on;
+    }
+    bool is_open_ = false;
+};
+
+} // namespace
+
+int initIppLink() {
+    addWebExtension(*new IppLink);
+    return 0;
+}
+
+} // namespace vireo
