@@ -8,6 +8,8 @@
 #include "page/usb_printer.h"
 #include "settings/addresses.h"
 #include "settings/card.h"
+#include "settings/device.h"
+#include "settings/discovery.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
 #include "settings/network_port.h"
@@ -34,14 +36,12 @@ std::string hexadecimal(const uint8_t* bytes, size_t count) {
 
 // ------------------------------------------------------------------------------------------------ general information
 
-constexpr Key key_factory_mac_record = 0x104B000E, key_link_mode = 0x084B000A;
-
 std::string hardwareAddress() {
     struct {
         uint32_t length;
         uint8_t address[8];
     } record;
-    return dmGetStruct(key_factory_mac_record, &record) < 0 ? no_value : hexadecimal(record.address, 6);
+    return dmGetStruct(key_default_mac_record, &record) < 0 ? no_value : hexadecimal(record.address, 6);
 }
 
 std::string portType(const SectionText& lines) {
@@ -96,7 +96,8 @@ bool onUsb() {
 
 void sectionGeneralInformation(SectionText& lines) {
     constexpr uint32_t card_without_manufacturing_id = 90, chosen_automatically[] = {0, 6};
-    const uint32_t code = dmGetUint32D(key_port_warning, 0), mode = dmGetUint32D(key_link_mode, 0);
+    const uint32_t code = dmGetUint32D(key_port_warning, 0),
+                   mode = dmGetUint32D(key_interface_mode_configured, 0);
     lines.add(text_status,
               nlsGetIoCardStatus(StatusKind(dmGetUint32D(key_mac_state, 0)), code, lines.language()));
     lines.addText(nlsGetErrorMsg(code, lines.width(), lines.language()));
@@ -251,7 +252,6 @@ void addServer(SectionText& lines, const char* kind, Key address) {
 }
 
 void sectionProtocolIPv4(SectionText& lines) {
-    constexpr Key key_mdns_name = 0x18470001, key_mdns_enabled = 0x8801200E;
     const bool on = dmGetUint32D(key_enabled_stacks, 0) & stack_tcp_ip;
     warn_node status{};
     dmGetStruct(key_ipv4_status, &status);

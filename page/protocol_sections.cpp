@@ -2,6 +2,7 @@
 
 #include "page/sections.h"
 
+#include "settings/llc.h"
 #include "settings/printer.h"
 #include "settings/system.h"
 #include "texts/texts.h"
@@ -117,13 +118,11 @@ void sectionProtocolAppleTalk(SectionText& lines) {
 
 // ------------------------------------------------------------------------------------------------------------- DLC/LLC
 
-constexpr Key key_dlc_peer = 0x10040002;
-
 void sectionProtocolDlcLlc(SectionText& lines) {
     const bool on = dmGetUint32D(key_enabled_stacks, 0) & stack_llc;
     lines.add(text_status, lines.choice(on, text_ready, text_not_ready));
     uint8_t peer[6] = {};
-    dmGetStruct(key_dlc_peer, peer, sizeof peer);
+    dmGetStruct(key_llc_host, peer, sizeof peer);
     char address[13];
     std::snprintf(address, sizeof address, "%02X%02X%02X%02X%02X%02X", peer[0], peer[1], peer[2], peer[3],
                   peer[4], peer[5]);
@@ -135,6 +134,6 @@ void sectionProtocolDlcLlc(SectionText& lines) {
 const PageSection section_ipx{text_ipx_spx, sectionProtocolIpxSpx, 9, false, key_ipx_package},
     section_netware{text_netware, sectionNovellNetWare, 16, false, key_queue_server},
     section_appletalk{text_appletalk, sectionProtocolAppleTalk, 8, false, key_appletalk_package},
-    section_dlc{text_dlc_llc, sectionProtocolDlcLlc, 2, false, key_dlc_peer};
+    section_dlc{text_dlc_llc, sectionProtocolDlcLlc, 2, false, key_llc_host};
 
 } // namespace vireo

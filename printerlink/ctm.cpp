@@ -8,6 +8,8 @@
 #include "printerlink/hlio_control.h"
 #include "printerlink/pml_access.h"
 #include "settings/printer.h"
+#include "settings/printing.h"
+#include "settings/system.h"
 
 #include <algorithm>
 #include <cstring>
@@ -22,9 +24,8 @@ constexpr LogCode log_no_task = 0x3A0100FE, log_no_changes = 0x3A0100E4, log_no_
 constexpr Key key_novell_mode = 0x0803004B, key_novell_server = 0x58030040, key_novell_printer = 0x48030041;
 constexpr uint32_t novell_remote_printer = 2;
 constexpr Key key_atalk_name = 0x18020002, key_atalk_status = 0x08020006;
-constexpr Key key_ftp = 0x8801200A, key_ipp = 0x88012006;
-constexpr Key state_novell = 0x08090001, state_llc = 0x08090002, state_tcp = 0x08090003,
-              state_atalk = 0x08090004;
+constexpr Key key_ipp = 0x88012006;
+constexpr Key state_novell = 0x08090001, state_llc = 0x08090002, state_atalk = 0x08090004;
 constexpr Key acknowledgement_of_state = 4; // the counter's key is so much above the state's
 
 // Rows of the printer's table: an object, and the channel's index behind it
@@ -55,9 +56,9 @@ enum { novell, llc, tcp, atalk, ftp, direct_mode, ipp, protocol_count };
 constexpr Protocol protocols[protocol_count] = {
     {0x080300B1, 0x080300B2, type_novell_server, state_novell},
     {0x080900DC, 0, type_llc, state_llc},
-    {0, 0, type_tcp, state_tcp},
+    {0, 0, type_tcp, key_tcp_ip_state},
     {0x08020013, 0, type_atalk, state_atalk, 2},
-    {0x080900EA, 0, type_ftp, key_ftp},
+    {0x080900EA, 0, type_ftp, key_ftp_printing},
     {0x080300B3, 0, type_spx, 0},
     {0x080900EC, 0, type_other, key_ipp},
 };

@@ -4,6 +4,7 @@
 #include "platform/build_info.h"
 #include "security/certificate_settings.h"
 #include "security/sec_utils.h"
+#include "settings/card.h"
 #include "settings/network_port.h"
 
 #include <chrono>
@@ -28,9 +29,8 @@ static void fill(char (&field)[size], const std::string& text) {
 }
 
 SubjectName defaultSubject() {
-    constexpr Key key_product_number = 0x18090016;
     SubjectName subject = {};
-    const std::string station = stationAddressDigits(), product = dmGetText(key_product_number);
+    const std::string station = stationAddressDigits(), product = dmGetText(cKeyVrPartNum);
     if (station.empty() || product.empty()) {
         fill(subject.common_name, "to work at startup");
         return subject;
@@ -43,10 +43,9 @@ SubjectName defaultSubject() {
 }
 
 static std::chrono::sys_days birthday() {
-    constexpr Key key_made = 0x1809001B; // month/year
     int month = 0, day = 1, year = 0;
     if (sscanf(get_build_date(), "%2d/%2d/%4d", &month, &day, &year) != 3)
-        sscanf(dmGetText(key_made).c_str(), "%2d/%4d", &month, &year);
+        sscanf(dmGetText(cKeyVrMfgDate).c_str(), "%2d/%4d", &month, &year);
     const std::chrono::year_month_day date{std::chrono::year(year),
                                            std::chrono::month(static_cast<unsigned>(month)),
                                            std::chrono::day(static_cast<unsigned>(day))};

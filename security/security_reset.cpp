@@ -8,6 +8,7 @@
 #include "policy/records.h"
 #include "security/certificate_settings.h"
 #include "security/sec_utils.h"
+#include "settings/dot1x.h"
 #include "settings/names.h"
 #include "settings/printing.h"
 #include "settings/snmp.h"
@@ -25,8 +26,6 @@ struct Reset {
     uint32_t value;
 };
 
-constexpr Key key_dot1x_restart = 0x08360012, key_dot1x_user = 0x9801800A, key_dot1x_password = 0xA801800B,
-              key_dot1x_server = 0x9001800C;
 constexpr int dot1x_server_size = 260;
 
 // Who gets in, and how.
@@ -46,7 +45,7 @@ constexpr Reset dot1x[] = {
     {0x884A0001, 0}, // on or off
     {0x884A0002, 0}, // what to do after a failure
     {key_cipher_strength, cipher_strength_low},
-    {key_dot1x_restart, 1},
+    {key_dot1x_initialise, 1},
 };
 constexpr Reset firewall[] = {
     {key_legacy_renegotiation, 1},

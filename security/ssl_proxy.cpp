@@ -16,7 +16,6 @@ namespace {
 
 constexpr size_t most_connections = 12;
 constexpr uint8_t no_slot = 10;
-constexpr Key key_ipv6_in_use = 0x08090037;
 
 class SslProxy final : public LocalServer {
 public:
@@ -28,10 +27,10 @@ private:
         stop([](const ProxyConnection&) { return true; });
     }
     void follow(Waiter& waiter) override {
-        waiter.follow({key_device_certificate, key_trusted_ca, key_ipv6_in_use});
+        waiter.follow({key_device_certificate, key_trusted_ca, key_ipv6_protocol});
     }
     void onChange(const Notification& change) override {
-        if (change.key != key_ipv6_in_use) return stop(&ProxyConnection::speaksTls);
+        if (change.key != key_ipv6_protocol) return stop(&ProxyConnection::speaksTls);
         if (change.value != 1) stop(&ProxyConnection::isOverIpv6);
     }
     template<class Concerns>

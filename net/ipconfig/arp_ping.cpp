@@ -17,8 +17,7 @@ namespace {
 bool bInProgress = false;
 
 bool tcpArpPingCheckEnabled() {
-    return dmGetUint32D(key_arp_ping_enabled, 0) != 0 &&
-           dmGetUint32D(key_method, method_none) == method_default_ip;
+    return key_arp_ping_enabled.get() && key_method.get() == method_default_ip;
 }
 
 bool tcpArpPingSaveParams(uint32_t address, uint32_t host) {
@@ -41,7 +40,7 @@ void tcpAppArpPingStartC() {
 }
 
 int tcpAppArpPingStopC() {
-    if (!tcpArpPingCheckEnabled() && dmGetUint32D(key_method, method_none) != method_none) bInProgress = false;
+    if (!tcpArpPingCheckEnabled() && key_method.get() != method_none) bInProgress = false;
     return 0;
 }
 

@@ -61,8 +61,7 @@ void take(uint32_t address) {
     statusClearRange(key_ipv4_status, status_auto_ip_running, status_auto_ip_running);
     dmSetIpAddr(key_last_link_local, address);
     tcpConfigureStack(address, link_local_mask, address, method_auto_ip);
-    if (dmGetUint32D(key_default_ip_dhcp, 0) == 1)
-        statusWarnX(key_ipv4_status, status_auto_ip_asking, "<nlsid=156>");
+    if (key_default_ip_dhcp.get()) statusWarnX(key_ipv4_status, status_auto_ip_asking, "<nlsid=156>");
 }
 
 void tcpDefaultAutoIPConfigure(int source) {
@@ -96,7 +95,7 @@ void tcpDefaultAutoIPConfigure(int source) {
 } // namespace
 
 int tcpStartAutoIP(int source) {
-    if (tcpAutoIP_in_progress || dmGetUint32D(key_method, method_auto_ip) == method_manual) return -1;
+    if (tcpAutoIP_in_progress || key_method.get() == method_manual) return -1;
     if (!wake) wake = semBCreate(0, 0);
     if (!wake) return -1;
     while (semTake(wake, 0) == 0) {

@@ -62,7 +62,7 @@ void run() {
     DhcpMessage request;
     if (tcpGetFpDev(interface) != 0 || tcpGetMACAddr(request.mac) != 0) return;
     interfaceAddFlags(interface, end_up | end_running); // although it has no address yet
-    const uint32_t method = dmGetUint32D(key_method, method_none);
+    const uint32_t method = key_method.get();
     if (method == method_rarp && !task.pause(seconds_for_rarp * sysClkRateGet())) return;
     const int frames = open("/bpf/bootp0", open_read_write);
     if (frames < 0) return;
@@ -72,8 +72,7 @@ void run() {
     ioctl(frames, capture_filter, &filter);
     ioctl(frames, capture_attach, interface);
     statusWarn(key_ipv4_status, status_asking);
-    if ((method == method_bootp || method == method_dhcp) && !dmGetUint32D(key_dhcp_enabled, 0) &&
-        !dmGetUint32D(key_rarp_enabled, 0))
+    if ((method == method_bootp || method == method_dhcp) && !key_dhcp_enabled.get() && !key_rarp_enabled.get())
         statusWarn(key_ipv4_status, status_only_bootp);
 
     // Devices that were switched on together do not ask together.
@@ -86,7 +85,7 @@ void run() {
 }
 
 int start() {
-    return dmGetUint32D(key_bootp_enabled, 0) == 1 ? task.start(run) : -1;
+    return key_bootp_enabled.get() ? task.start(run) : -1;
 }
 int stop() {
     return task.stop();

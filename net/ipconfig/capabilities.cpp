@@ -3,13 +3,13 @@
 #include "datastore/dm.h"
 #include "net/ipconfig/device_facts.h"
 #include "settings/addresses.h"
+#include "settings/printer.h"
 #include "settings/tcp_ip.h"
 
 namespace vireo {
 
 namespace {
 
-constexpr Key key_slot = 0x080B0001; // what the printer's slot is
 enum SlotKind : uint32_t { slot_extended_io = 2, slot_extended_io_2 = 4, slot_usb = 6 };
 constexpr uint32_t level_of_document_senders = 0x104;
 
@@ -23,7 +23,7 @@ bool holds(Key key, uint32_t value = 1, int index = 0) {
 bool isEthernet()  { return holds(key_port_type, port_ethernet); }
 bool isWLAN()      { return holds(key_port_type, port_wlan); }
 bool isTokenRing() { return holds(key_port_type, port_token_ring); }
-bool isUSB()       { return holds(key_slot, slot_usb); }
+bool isUSB()       { return holds(key_backplane_type, slot_usb); }
 
 bool isLPDPrint()  { return holds(0x080900E9); }
 bool isFTPPrint()  { return holds(0x080900EA); }
@@ -42,7 +42,8 @@ bool isIcmpTimestampEnabled() { return holds(key_icmp_timestamps); }
 // clang-format on
 
 bool isExtendedIO() {
-    return isUSB() || holds(key_slot, slot_extended_io) || holds(key_slot, slot_extended_io_2);
+    return isUSB() || holds(key_backplane_type, slot_extended_io) ||
+           holds(key_backplane_type, slot_extended_io_2);
 }
 bool isTCPPrint() {
     return isLPDPrint() || isFTPPrint() || is9100Print() || isIPPPrint() || isSMTPPrint();

@@ -61,7 +61,7 @@ int tcpConfigureStackIP(uint32_t address, uint32_t mask, uint32_t gateway, uint3
 void configureWaitingAddress() {
     const auto found = std::exchange(waiting, {});
     // The session that was in the way may have set an address itself.
-    if (!found || dmGetUint32D(key_method_in_effect, method_none) != method_none) return;
+    if (!found || key_method_in_effect.get() != method_none) return;
     tcpConfigureStack(found->address, found->mask, found->gateway, found->configurator);
 }
 

@@ -103,11 +103,11 @@ private:
 
     void addOptions(DhcpWriter& message, const DhcpLease* lease) override { tcpDhcpSetOptions(message, lease); }
     void addIdentity(DhcpWriter& message) override { addClientId(message); }
-    int64_t timeToCollectOffers() override { return dmGetUint32D(key_dhcp_arbitration, 5); }
+    int64_t timeToCollectOffers() override { return key_dhcp_arbitration.get(); }
     bool preferOffer(const DhcpMessage* best, const DhcpMessage& offer) override {
         return tcpDhcpCheckOffer(best, offer);
     }
-    bool acceptsBootp() override { return dmGetUint32D(key_bootp_enabled, 0) == 1; }
+    bool acceptsBootp() override { return key_bootp_enabled.get(); }
     uint32_t configServer() override { return storedAddress(key_config_server); }
 
     bool takeLease(const DhcpLease& lease) override {
@@ -122,8 +122,7 @@ private:
     }
     // A fall-back address stays: it is not the server's to take.
     void loseAddress() override {
-        if (!task.stopping() && dmGetUint32D(key_method_in_effect, method_none) == method_dhcp)
-            tcpAutoConfigResetIP();
+        if (!task.stopping() && key_method_in_effect.get() == method_dhcp) tcpAutoConfigResetIP();
     }
     bool keepOldAddress() override {
         const uint32_t address = storedAddress(key_ip_address);
@@ -213,11 +212,11 @@ int verifyLease() {
 } // namespace
 
 int tcpDhcpStart() {
-    if (dmGetUint32D(key_dhcp_enabled, 0) != 1) return -1;
-    const uint32_t in_effect = dmGetUint32D(key_method_in_effect, method_none);
-    keeps_old_address = dmGetUint32D(key_method, 0) == method_dhcp &&
+    if (!key_dhcp_enabled.get()) return -1;
+    const uint32_t in_effect = key_method_in_effect.get();
+    keeps_old_address = key_method.get() == method_dhcp &&
                         (in_effect == method_none || in_effect == method_default_ip) &&
-                        dmGetUint32D(key_dhcp_lease_time, 0) > very_long_lease;
+                        key_dhcp_lease_time.get() > very_long_lease;
     dmSetUint32(key_dhcp_state, dhcp_running);
     dmSetUint32(key_dhcp_command, 0);
     statusClearRange(key_ipv4_status, status_dhcp_released, status_dhcp_released);

@@ -13,14 +13,13 @@
 namespace vireo {
 
 void tcpDefaultIPStartSense() {
-    if (dmGetUint32D(key_default_ip_sensing, 0) == 1) startTcpBpfSensingFilter();
+    if (key_default_ip_sensing.get()) startTcpBpfSensingFilter();
 }
 
 void tcpDefaultStaticIPConfigure() {
     tcpConfigureStack(static_default_address, ipv4(255, 255, 255, 0), static_default_address,
                       method_default_ip);
-    if (dmGetUint32D(key_default_ip_dhcp, 1) == 1)
-        statusWarnX(key_ipv4_status, status_default_ip_asking, "<nlsid=156>");
+    if (key_default_ip_dhcp.get()) statusWarnX(key_ipv4_status, status_default_ip_asking, "<nlsid=156>");
 }
 
 int tcpDefaultIPStart(int mode) {
@@ -29,11 +28,11 @@ int tcpDefaultIPStart(int mode) {
     if (mode == fallback_auto_ip) return tcpStartAutoIP(auto_ip_as_fallback);
 
     if (!isWLAN()) stopTcpBpfSensingFilter();
-    if (dmGetUint32D(key_default_ip_sensing, 0) == 1) {
+    if (key_default_ip_sensing.get()) {
         const bool static_suits = tcpDefaultIPAuto() < tcpDefaultIPEnterprise();
         dmSetUint32(key_default_ip, static_suits ? default_ip_static : default_ip_auto);
     }
-    if (dmGetUint32D(key_default_ip, default_ip_auto) == default_ip_auto) {
+    if (key_default_ip.get() == default_ip_auto) {
         tcpStartAutoIP(auto_ip_as_fallback);
     } else {
         tcpDefaultStaticIPConfigure();
@@ -43,7 +42,7 @@ int tcpDefaultIPStart(int mode) {
 
 int tcpDefaultIPStop(int mode) {
     // The network is judged once; the choice stays in the setting.
-    if (dmGetUint32D(key_default_ip_sensing, 0) != 0) dmSetUint32(key_default_ip_sensing, 0);
+    if (key_default_ip_sensing.get()) dmSetUint32(key_default_ip_sensing, 0);
     if (mode == fallback_auto_ip) tcpAutoIPStop();
     return 0;
 }

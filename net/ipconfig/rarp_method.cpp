@@ -56,11 +56,11 @@ void run() {
         if (device >= 0) close(device);
         return;
     }
-    const uint32_t method = dmGetUint32D(key_method, method_none);
+    const uint32_t method = key_method.get();
     const bool among_others = method == method_none || method == method_default_ip;
     int interval = among_others ? 30 : 1;
     bool answered = listen(device, among_others ? 30 : method == method_rarp ? 2 : 600);
-    while (!answered && !task.stopping() && dmGetUint32D(key_rarp_enabled, 0) == 1) {
+    while (!answered && !task.stopping() && key_rarp_enabled.get()) {
         write(device, interface, sizeof interface / 2);
         interval = interval > longest_doubling ? longest_interval : among_others ? interval + 30 : 2 * interval;
         interval += static_cast<int>(tickGet() & 1);
@@ -70,7 +70,7 @@ void run() {
 }
 
 int start() {
-    if (dmGetUint32D(key_rarp_enabled, 0) != 1) return 0;
+    if (!key_rarp_enabled.get()) return 0;
     task.stop();
     return task.start(run);
 }

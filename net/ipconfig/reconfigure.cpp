@@ -50,17 +50,17 @@ int ifConfigSetDefaultGwy(uint32_t gateway, uint32_t old_gateway) {
 }
 
 int changeToAuto() {
-    const bool had_address = dmGetUint32D(key_first_configuration, 0) == 0;
+    const bool had_address = !key_first_configuration.get();
     if (had_address && !ipStack().deleteDefaultRoute(storedAddress(key_default_gateway)))
         return static_cast<int>(error_stack);
     return ifConfigSetIpAddr(0, ipv4(255, 0, 0, 0)) == 0 ? 0 : static_cast<int>(error_stack);
 }
 
 int testAndSetHostName(TmSession session) {
-    const std::string name = nameIn(session), old_name = dmGetText(key_host_name);
+    const std::string name = nameIn(session), old_name = key_host_name.get();
     const uint32_t address = SessionValues(session).word(key_ip_address),
                    old_address = storedAddress(key_ip_address);
-    if (name != old_name || address != old_address || dmGetUint32D(key_first_configuration, 0))
+    if (name != old_name || address != old_address || key_first_configuration.get())
         ipStack().setHostName(name.c_str(), address, old_name.c_str(), old_address);
     return 0;
 }

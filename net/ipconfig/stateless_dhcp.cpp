@@ -34,9 +34,8 @@ public:
 
 private:
     bool isWanted() const {
-        return dmGetUint32D(loamKeyTcpConfigTCPIPState, 0) == 1 &&
-               dmGetUint32D(key_method, method_none) == method_manual &&
-               dmGetUint32D(key_stateless_dhcp, 0) == 1;
+        return loamKeyTcpConfigTCPIPState.get() && key_method.get() == method_manual &&
+               key_stateless_dhcp.get();
     }
     void followSettings();
     bool open();

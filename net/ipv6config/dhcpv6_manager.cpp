@@ -187,7 +187,7 @@ void Dhcpv6Manager::send(const std::vector<uint8_t>& message) {
 
 void Dhcpv6Manager::addName(Dhcpv6Writer& message) {
     constexpr uint8_t server_registers = 1;
-    const std::string host = dmGetText(key_host_name), own_domain = dmGetText(key_ipv6_domain_name),
+    const std::string host = dmGetText(key_host_name), own_domain = key_ipv6_domain_name.get(),
                       domain = own_domain.empty() ? dmGetText(key_domain_name) : own_domain;
     if (host.empty()) return;
     std::vector<uint8_t> option = dnsLabels(domain.empty() ? host : host + "." + domain);

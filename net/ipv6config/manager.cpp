@@ -157,11 +157,11 @@ void Ipv6Manager::startupSequence() {
     if (isWLAN() && !isLinkUp()) return;
     has_started_ = true;
     programManualAddress();
-    const bool autoconfigures = dmGetUint32D(key_ipv6_autoconfiguration, 1);
+    const bool autoconfigures = key_ipv6_autoconfiguration.get();
     ipv6AcceptAdvertisements(autoconfigures);
     if (autoconfigures) askRouters();
     letServicesUseIt(true);
-    const uint32_t policy = dmGetUint32D(key_dhcpv6_policy, UINT32_MAX);
+    const uint32_t policy = key_dhcpv6_policy.get();
     if (policy == dhcpv6_always || (policy == dhcpv6_without_router && !autoconfigures)) {
         runDhcp(false);
     } else {
@@ -243,7 +243,7 @@ void Ipv6Manager::onAddressRequest() {
 
 void Ipv6Manager::onPolicy() {
     if (!isEnabled() || !has_started_) return;
-    const uint32_t policy = dmGetUint32D(key_dhcpv6_policy, UINT32_MAX);
+    const uint32_t policy = key_dhcpv6_policy.get();
     if (policy == dhcpv6_always) {
         dhcp_.stop();
         dhcp_.start(false);
@@ -356,7 +356,7 @@ void Ipv6Manager::onDuplicate(const DuplicatesReport& report) {
 
 void Ipv6Manager::onReport(const RouterReport& report) {
     if (!has_started_) return;
-    const bool policy_is_silence = dmGetUint32D(key_dhcpv6_policy, UINT32_MAX) == dhcpv6_without_router;
+    const bool policy_is_silence = key_dhcpv6_policy.get() == dhcpv6_without_router;
     if (!report.answers) {
         if (policy_is_silence) runDhcp(false);
     } else if (policy_is_silence) {
