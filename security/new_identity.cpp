@@ -73,6 +73,10 @@ std::string defaultValidUntil() {
 // ------------------------------------------------------------------------------------------------- the one in force
 
 void publishIdentity() {
+    const CertificateOwner owner = ownerOf(storedItem(key_device_certificate));
+    if (owner.subject.common_name[0]) key_subject.set(owner.subject);
+    if (!owner.from.empty()) key_valid_from.set(owner.from);
+    if (!owner.until.empty()) key_valid_until.set(owner.until);
     const int type = secUtils_getCertificateType(key_device_certificate);
     publishCertificateFacts(type < 0 ? certificate_none : CertificateType(type),
                             type > 0 ? std::max(secUtils_getRSAModulusSize(key_device_private_key), 0) : 0);

@@ -23,6 +23,13 @@ bool replaceIdentity(const std::string& private_key, const std::string& certific
 // The card's own certificate, made by an older firmware in a way that browsers refuse today?
 bool isOwnAndWeak(const std::string& certificate, const std::string& station_digits);
 
+// What a certificate says of its owner, as far as there are fields for it.
+struct CertificateOwner {
+    SubjectName subject = {};
+    std::string from, until;
+};
+CertificateOwner ownerOf(const std::string& certificate);
+
 // The keys that tell about the certificate in force.
 void publishIdentity();
 

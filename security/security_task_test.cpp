@@ -167,6 +167,8 @@ TEST_F(Identity, ACaAnswersARequest) {
     EXPECT_NE(certificateInForce(), before);
     EXPECT_TRUE(isPair());
     EXPECT_EQ(key_certificate_type.get(), certificate_from_ca);
+    EXPECT_STREQ(key_subject.get().common_name, "printer.example");
+    EXPECT_STREQ(key_subject.get().organisation, "One;Two");
     EXPECT_EQ(storedItem(key_new_private_key), "");
     EXPECT_EQ(ask(SecurityRequest::install_certificate), request_failed) << "nothing is outstanding any more";
 }
