@@ -1,10 +1,11 @@
 // A printer, and programs in it, that ask the menu anything.
 
+#include "board/kernel/kernel.h"
 #include "datastore/nm.h"
 #include "diagnostics/settings.h"
 #include "frontpanel/loopback_server.h"
 #include "frontpanel/printer_requests.h"
-#include "platform/bytes.h"
+#include "platform/alarm.h"
 #include "settings/addresses.h"
 #include "settings/names.h"
 #include "settings/printer.h"
@@ -20,8 +21,10 @@
 namespace vireo {
 
 static void start() {
+    kernel::start({.clock = kernel::Clock::jumping});
     startPlatform();
     endAsTestsDo();
+    tmInit();
     nmInit();
     dmInit(0, dm_mode_no_writer);
     TransactionManagerInit();
@@ -56,9 +59,13 @@ static void ask(PrinterRequests& requests, MenuSessions& sessions, const uint8_t
 
 } // namespace vireo
 
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+    vireo::start();
+    return 0;
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     using namespace vireo;
-    [[maybe_unused]] static const bool started = (start(), true);
     static PrinterRequests requests{full_menu, full_small_menu};
     static MenuSessions sessions(full_menu);
     [[maybe_unused]] static const uint32_t session = sessions.open();
