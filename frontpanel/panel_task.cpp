@@ -1,8 +1,10 @@
 #include "frontpanel/panel.h"
 
+#include "datastore/log.h"
 #include "datastore/settings.h"
 #include "datastore/waiter.h"
 #include "frontpanel/loopback_server.h"
+#include "page/page.h"
 #include "platform/io.h"
 #include "platform/task.h"
 #include "settings/printer.h"
@@ -111,7 +113,16 @@ private:
 
 } // namespace
 
+static void pruiConfigPageModTestEntry() {
+    for (int line = 0; configPageGetLine(PageKind::all, line, one_column); ++line) {
+    }
+}
+
 int vireo_pruiInit() {
+    static uint32_t modules[3];
+    qvLogModuleRegister(&modules[0], "Control Panel");
+    qvLogModuleRegister(&modules[1], "Configuration Page", pruiConfigPageModTestEntry);
+    qvLogModuleRegister(&modules[2], "PRUI - Printer UI Asset");
     return keepSettings(settings);
 }
 

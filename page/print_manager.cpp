@@ -110,11 +110,14 @@ PrintedText textOf(const PrintedPageKind& page) {
     return text;
 }
 
+constexpr char several_languages_heading[] = "QV Network Configuration Page";
+
 // For whoever reads no English: one after the other on the same page.
 PrintedText inFiveLanguages(const PrintedPageKind& page) {
-    PrintedText all{.heading = "QV Network Configuration Page"};
+    PrintedText all{.heading = several_languages_heading, .names_language = false};
     for (const int language : {0, 1, 2, 3, 4}) {
-        all.lines.push_back({.text = nlsGetString(text_native_name, language), .starts_section = true});
+        all.lines.push_back(
+            {.text = nlsGetString(text_native_name, language), .is_heading = true, .starts_section = true});
         for (int line = 1; auto next = configPageGetLine(page.kind, line, 10, language); ++line)
             all.lines.push_back(std::move(*next));
     }
@@ -124,8 +127,9 @@ PrintedText inFiveLanguages(const PrintedPageKind& page) {
 bool print(const PrintedPageKind& page) {
     const uint32_t form = key_pcl_form.get();
     if (pageLanguage() != page_pcl || form == pcl_text) return printPage(textOf(page)) == 0;
-    return printPage(form == pcl_five_languages ? inFiveLanguages(page)
-                                                : PrintedText{.heading = "QV Network Configuration Page"}) == 0;
+    return printPage(form == pcl_five_languages
+                         ? inFiveLanguages(page)
+                         : PrintedText{.heading = several_languages_heading, .names_language = false}) == 0;
 }
 
 // A page is followed by the next one only when the printer has confirmed it.

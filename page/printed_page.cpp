@@ -77,12 +77,17 @@ bool renderPage(const PrintedText& text, PageLanguage language, bool with_pjl, c
     const std::vector<int> ends = sheetEnds(text.lines, measures);
     const int sheets = int(ends.size());
 
-    if (!take(renderer->start(encoded(text.heading), encoded(nlsGetString(text_native_name, text.language)))))
+    if (!take(
+            renderer->start(encoded(text.heading),
+                            text.names_language ? encoded(nlsGetString(text_native_name, text.language)) : "")))
         return false;
     for (int sheet = 0, line = 0; sheet < sheets; ++sheet) {
         const int first = line, last = ends[size_t(sheet)];
-        for (; line < last; ++line)
-            if (!take(renderer->line(encoded(text.lines[size_t(line)].text)))) return false;
+        for (; line < last; ++line) {
+            const PageLine& next = text.lines[size_t(line)];
+            const std::string shown = encoded(next.text);
+            if (!take(next.is_heading ? renderer->title(shown) : renderer->line(shown))) return false;
+        }
         const std::string foot = "page  " + std::to_string(text.page ? text.page : sheet + 1) + " of " +
                                  std::to_string(text.page ? text.pages : sheets);
         if (!take(renderer->skip(linesOnSheet(measures, sheet == 0) - (last - first))) ||

@@ -22,7 +22,8 @@ struct PrintedText {
     std::vector<PageLine>
         lines; // in UTF-8. Where they need several sheets, these begin with a section if they can
     int language = language_printer;
-    int page = 0, pages = 0; // "page 2 of 5" at the foot of each sheet; 0: the sheets are counted
+    bool names_language = true; // behind the heading
+    int page = 0, pages = 0;    // "page 2 of 5" at the foot of each sheet; 0: the sheets are counted
 };
 
 // Gives the job piece by piece, until `take` returns false; then it does, too.

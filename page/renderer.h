@@ -22,7 +22,8 @@ public:
 
     virtual std::string start(const std::string& heading, const std::string& language_name) = 0;
     virtual std::string line(std::string_view text) = 0;
-    virtual std::string skip(int lines); // to the foot of the page
+    virtual std::string title(std::string_view text) { return line(text); } // of a part of the page
+    virtual std::string skip(int lines);                                    // to the foot of the page
     virtual std::string nextPage() = 0;
     virtual std::string end() = 0;
 

@@ -40,11 +40,12 @@ public:
                    "(1X" + escape + "(18N" + escape + "(s0p6.0h0s0b4096T" + escape + "&t83P" + escape + "(1X" +
                    margin + heading + "(" + language_name + "-PCL) \r\n\n";
         else
-            job += symbolSet() + margin + pitch(title_pitch, measures().title) + bold + heading + " ( " +
-                   language_name + " - PCL ) \r\n\n";
+            job += symbolSet() + margin + pitch(title_pitch, measures().title) + bold + heading +
+                   (language_name.empty() ? "" : " ( " + language_name + " - PCL ) ") + "\r\n\n";
         return job + pitch(body_pitch, measures().line) + not_bold;
     }
     std::string line(std::string_view text) override { return std::string(text) + " \r\n"; }
+    std::string title(std::string_view text) override { return bold + line(text) + not_bold; }
     std::string nextPage() override { return "\f"; }
     std::string end() override { return withPjl() ? pjl_end_of_job : printer_reset; }
 
