@@ -160,11 +160,11 @@ void LlcConnection::enterConnected(bool was_reset) {
     owner_.connected();
 }
 
-void LlcConnection::close() {
+void LlcConnection::close(bool in_order) {
     for (int& timer : left_)
         timer = 0;
     unacknowledged_.clear();
-    if (std::exchange(state_, State::closed) != State::closed) owner_.disconnected();
+    if (std::exchange(state_, State::closed) != State::closed) owner_.disconnected(in_order);
 }
 
 void LlcConnection::disconnect() {
@@ -172,11 +172,11 @@ void LlcConnection::disconnect() {
     case State::called:
     case State::reset_asked:
         sendUnnumbered(llc_dm, false, owed_final_);
-        return close();
+        return close(true);
     case State::reset_needed:
         if (!peer_called_) return startSetup(State::disconnecting);
         sendUnnumbered(llc_dm, false, owed_final_);
-        return close();
+        return close(true);
     case State::closed:
     case State::disconnecting:
         return;
@@ -269,9 +269,9 @@ void LlcConnection::onSetupFrame(const LlcFrame& frame) {
         return;
     case llc_disc:
         answer(llc_dm, frame);
-        return close();
+        return close(false);
     case llc_dm:
-        return close();
+        return close(false);
     default:
         return;
     }
@@ -281,7 +281,7 @@ void LlcConnection::onDisconnectingFrame(const LlcFrame& frame) {
     if (frame.kind == llc_disc) return answer(llc_ua, frame);
     if (frame.kind == llc_sabme) answer(llc_dm, frame);
     if (frame.kind == llc_sabme || frame.kind == llc_dm || (frame.kind == llc_ua && frame.final == polls_))
-        close();
+        close(true);
 }
 
 void LlcConnection::onErrorFrame(const LlcFrame& frame) {
@@ -293,9 +293,9 @@ void LlcConnection::onErrorFrame(const LlcFrame& frame) {
         return owner_.lostFrames();
     case llc_disc:
         answer(llc_ua, frame);
-        return close();
+        return close(true);
     case llc_dm:
-        return close();
+        return close(false);
     case llc_frmr:
         return needReset();
     default:
@@ -308,7 +308,7 @@ void LlcConnection::onErrorFrame(const LlcFrame& frame) {
 // Before somebody has accepted the connection, or decided what follows a reset
 void LlcConnection::onResetFrame(const LlcFrame& frame) {
     if (frame.kind == llc_disc) answer(llc_dm, frame);
-    if (frame.kind == llc_disc || frame.kind == llc_dm) return close();
+    if (frame.kind == llc_disc || frame.kind == llc_dm) return close(false);
     if (frame.kind != llc_sabme) return;
     owed_final_ = frame.final;
     peer_called_ = true;
@@ -318,9 +318,9 @@ void LlcConnection::onTransferFrame(const LlcFrame& frame) {
     switch (frame.kind) {
     case llc_disc:
         answer(llc_ua, frame);
-        return close();
+        return close(true);
     case llc_dm:
-        return close();
+        return close(false);
     case llc_sabme:
         owed_final_ = frame.final;
         stopTransfer();
@@ -479,12 +479,12 @@ void LlcConnection::expired(TimerName timer) {
         return;
     } else if (state_ == State::calling || state_ == State::resetting) {
         if (peer_called_) return enterConnected(state_ == State::resetting);
-        if (!may_try_again) return close();
+        if (!may_try_again) return close(false);
         ++tries_;
         sendUnnumbered(llc_sabme, true, true);
         start(acknowledgement, link_.parameters().acknowledgement_time);
     } else if (state_ == State::disconnecting) {
-        if (!may_try_again) return close();
+        if (!may_try_again) return close(true);
         ++tries_;
         sendUnnumbered(llc_disc, true, true);
         start(acknowledgement, link_.parameters().acknowledgement_time);

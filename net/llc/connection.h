@@ -34,7 +34,7 @@ public:
     virtual ~LlcOwner() = default;
     virtual void connected() = 0;
     virtual void received(std::span<const uint8_t> data) = 0; // it may say `receiveBusy` here
-    virtual void disconnected() = 0;
+    virtual void disconnected(bool in_order) = 0; // else the peer has vanished, or lost the connection
     virtual void
     lostFrames() = 0; // the peer starts anew, or the protocol was broken: only a disconnect is left
 };
@@ -102,7 +102,7 @@ private:
     void startSetup(State state);
     void beginTransfer();
     void enterConnected(bool was_reset);
-    void close();
+    void close(bool in_order);
     void refuse(const LlcFrame& frame, uint8_t reason);
     void needReset();
 

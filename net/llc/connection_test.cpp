@@ -28,7 +28,7 @@ struct End final : LlcLink, LlcOwner {
         got.append(data.begin(), data.end());
         if (!reads) machine.receiveBusy();
     }
-    void disconnected() override { is_connected = false; }
+    void disconnected(bool) override { is_connected = false; }
     void lostFrames() override { lost = true; }
 
     void take(const Bytes& bytes) {

@@ -22,7 +22,7 @@ struct FuzzOwner final : LlcLink, LlcOwner {
     void countBadFrame() override {}
     void connected() override {}
     void received(std::span<const uint8_t>) override {}
-    void disconnected() override {}
+    void disconnected(bool) override {}
     void lostFrames() override {}
 };
 

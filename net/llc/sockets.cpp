@@ -103,14 +103,18 @@ struct StreamEndpoint final : LlcEndpoint, LlcOwner {
         socket->wakeReaders();
         if (socket->received.space() < port().parameters().longest_data) machine.receiveBusy();
     }
-    void disconnected() override {
+    void disconnected(bool in_order) override {
         ++port().statistics.disconnects;
         if (!socket) return;
         if (waits_for_accept) { // who gives up before he was accepted is gone
             sofree(std::exchange(socket, nullptr));
             return;
         }
-        if (socket->state & socket_connecting) socket->fail(error_connection_refused);
+        if (socket->state & socket_connecting) {
+            socket->fail(error_connection_refused);
+        } else if (!in_order) { // what came is not all
+            socket->fail(error_connection_reset);
+        }
         soisdisconnected(socket);
     }
     void lostFrames() override {

@@ -52,7 +52,7 @@ struct LlcSocketTest : testing::Test, LlcLink, LlcOwner {
     void countBadFrame() override {}
     void connected() override { is_connected = true; }
     void received(std::span<const uint8_t> data) override { heard.append(data.begin(), data.end()); }
-    void disconnected() override { is_connected = false; }
+    void disconnected(bool) override { is_connected = false; }
     void lostFrames() override {}
 
     void run(int ticks) {
@@ -120,6 +120,24 @@ TEST_F(LlcSocketTest, AHostConnectsSendsAndHearsAnswers) {
     run(50);
     EXPECT_EQ(recv(connection, data, sizeof data, 0), 0);
     EXPECT_EQ(close(connection), 0);
+}
+
+// A job that is cut off must not pass for a whole one.
+TEST_F(LlcSocketTest, AHostThatVanishesIsToldFromOneThatHangsUp) {
+    const int listener = bound(socket_stream, print_sap);
+    ASSERT_EQ(listen(listener, 1), 0);
+    host.call();
+    run(50);
+    const int connection = accept(listener, nullptr, nullptr);
+    ASSERT_GE(connection, 0);
+    run(50);
+    ASSERT_EQ(host.send({'x'}), 0);
+    run(50);
+    taskDelay(600 * sysClkRateGet()); // nobody answers the card
+    char byte;
+    EXPECT_EQ(recv(connection, &byte, 1, 0), 1);
+    EXPECT_EQ(recv(connection, &byte, 1, 0), -1);
+    EXPECT_EQ(errno, error_connection_reset);
 }
 
 TEST_F(LlcSocketTest, WhoGivesUpBeforeHeIsAcceptedLeavesNoTrace) {

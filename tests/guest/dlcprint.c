@@ -13,7 +13,7 @@ int main(int count, char** arguments) {
     unsigned char* m = card.sllc_mac;
     if (count != 2 || sscanf(arguments[1], "%hhx:%hhx:%hhx:%hhx:%hhx:%hhx", m, m + 1, m + 2, m + 3, m + 4, m + 5) != 6)
         return fprintf(stderr, "usage: dlcprint STATION < FILE\n"), 2;
-    own.sllc_sap = 0x04;
+    own.sllc_sap = 0; // a free one
     const int line = socket(AF_LLC, SOCK_STREAM, 0);
     FILE* mine = fopen("/sys/class/net/vec0/address", "r");
     unsigned char* o = own.sllc_mac;
