@@ -25,6 +25,7 @@
 #include "printsvc/ipp/service.h"
 #include "printsvc/lpd.h"
 #include "printsvc/lpd_queues.h"
+#include "printsvc/netware/diagnostics.h"
 #include "printsvc/raw_port.h"
 #include "proxy/data_manager.h"
 #include "security/dot1x/dot1x.h"
@@ -101,6 +102,8 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"PJL probe", started<AppPjlStart>},
     {"DLC printing", llcAppInit},
     {"syslog", syslogActv},
+    {"NetWare diagnostics", nmnwStartup},
+    {"NetWare frame types", activeSenseStartup},
     {"firmware download", DownloadManagerInit},
     {"fetching firmware", tftpDownloadInit},
     {"IPP", AppIppStart},
