@@ -27,6 +27,12 @@ uint16_t portNumber(std::string_view text) { // 0: it is none
     return error == std::errc() && end == text.data() + text.size() ? port : 0;
 }
 
+// A web port that the card has itself is replaced by one other port, where the card leads callers of both families.
+bool mayBeTheCards(uint16_t port) {
+    constexpr uint16_t last_system_port = 999, other_web_port = 7627;
+    return port <= last_system_port || port == other_web_port;
+}
+
 } // namespace
 
 struct Bridge::Peer {
@@ -164,6 +170,7 @@ std::string Bridge::listen(std::string_view rest) {
     listener.datagram = datagram;
     for (const auto transport :
          {datagram ? CardNetwork::udp : CardNetwork::tcp, datagram ? CardNetwork::udp6 : CardNetwork::tcp6}) {
+        if (transport == CardNetwork::tcp6 && mayBeTheCards(port)) continue;
         const auto at_card = std::make_shared<CardNetwork::Port>();
         at_card->number = port;
         at_card->transport = transport;
