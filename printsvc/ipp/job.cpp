@@ -93,9 +93,9 @@ void Job::endDocument() {
     if (text_.isText())
         print_.add("\x1B"
                    "E");
-    if (isAccounted())
-        print_.add(std::string(exit_language) + "@PJL EOJ NAME=\"" + accounting_name_ + "\"\r\n" +
-                   exit_language);
+    if (isAccounted()) // others may have told the printer to be silent meanwhile
+        print_.add(std::string(exit_language) + "@PJL USTATUS JOB=ON\r\n@PJL EOJ NAME=\"" + accounting_name_ +
+                   "\"\r\n" + exit_language);
     else
         print_.end();
 }

@@ -54,15 +54,16 @@ int openChannel(const std::string& printer_address, std::function<void()> wake) 
 }
 
 int putBody(int number, const void* data, size_t length) {
+    bool is_awaited;
     {
         TaskLock alone;
         Channel& channel = channelOf(number);
         if (channel.has_answer) return static_cast<int>(length);
-        if (!channel.body.empty()) return 0;
-        length = std::min(length, largest_piece);
-        channel.body.assign(static_cast<const char*>(data), length);
+        is_awaited = channel.body.empty();
+        length = std::min(length, largest_piece - std::min(largest_piece, channel.body.size()));
+        channel.body.append(static_cast<const char*>(data), length);
     }
-    ring();
+    if (is_awaited) ring();
     return static_cast<int>(length);
 }
 
