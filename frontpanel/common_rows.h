@@ -6,6 +6,7 @@
 
 #include "net/ipconfig/capabilities.h"
 #include "settings/addresses.h"
+#include "settings/device.h"
 #include "settings/dhcp.h"
 #include "settings/diagnostics.h"
 #include "settings/ipv6.h"
@@ -138,6 +139,6 @@ constexpr MenuPageFacts empty_page{text_menu_not_available, empty, [](MenuContex
 constexpr MenuRow empty_row = pageRow(empty_page);
 
 constexpr MenuRow link_row =
-    ifSettingExists(choiceRow(text_menu_link_speed, 0x084B000A, link_speeds), hasEthernet);
+    ifSettingExists(choiceRow(text_menu_link_speed, key_interface_mode_configured, link_speeds), hasEthernet);
 
 } // namespace vireo

@@ -5,7 +5,9 @@
 #include "frontpanel/functions.h"
 #include "frontpanel/standard_menu.h"
 #include "settings/addresses.h"
+#include "settings/device.h"
 #include "settings/ipv6.h"
+#include "settings/llc.h"
 #include "settings/names.h"
 #include "settings/printed_pages.h"
 #include "settings/printing.h"
@@ -56,9 +58,9 @@ inline int printPage(MenuContext&, const MenuRow&, const MenuValue& value) {
     return key_page_request.set(PageRequest(value.word)) < 0 ? menu_not_done : 0;
 }
 
-constexpr Key key_ipx_state = 0x08090001, key_llc_state = 0x08090002, key_appletalk_state = 0x08090004;
+constexpr Key key_ipx_state = 0x08090001, key_appletalk_state = 0x08090004;
 constexpr bool (*has_ipx)() = isPresent<0x080300B0>, (*has_appletalk)() = isPresent<0x08020014>,
-               (*has_llc)() = isPresent<0x080900DC>;
+               (*has_llc)() = isPresent<key_llc_package>;
 
 constexpr StandardRow ipx[] = {question(text_small_ipx),
                                value(choiceRow(text_small_frame, 0x48030043, frame_types))};
@@ -108,7 +110,7 @@ constexpr StandardBranch tcp_branch{tcp, text_menu_tcp_ip, 1},
     reduced_tcp_branch{reduced_tcp, text_menu_tcp_ip, 1};
 
 constexpr StandardRow link[] = {question(text_small_cfg_link),
-                                value(choiceRow(text_small_link, 0x084B000A, link_speeds))};
+                                value(choiceRow(text_small_link, key_interface_mode_configured, link_speeds))};
 constexpr StandardBranch link_branch{link};
 
 constexpr StandardRow gate{StandardRow::gate, choiceRow(text_small_gate, 0, yes_no)},

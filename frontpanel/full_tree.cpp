@@ -2,6 +2,7 @@
 
 #include "frontpanel/common_rows.h"
 #include "settings/firmware.h"
+#include "settings/llc.h"
 
 namespace vireo {
 
@@ -9,8 +10,7 @@ namespace {
 
 // ------------------------------------------------------------------------------------------------------ other protocols
 
-constexpr Key key_ipx_state = 0x08090001, key_llc_state = 0x08090002, key_appletalk_state = 0x08090004,
-              key_ipx_frame_type = 0x48030043;
+constexpr Key key_ipx_state = 0x08090001, key_appletalk_state = 0x08090004, key_ipx_frame_type = 0x48030043;
 constexpr MenuRow ipx[] = {
     choiceRow(text_menu_enable, key_ipx_state, on_off, {readProtocol, switchProtocol}),
     choiceRow(text_menu_frame_type, key_ipx_frame_type, frame_types, {.hidden = ipxIsOff})};
@@ -89,7 +89,7 @@ constexpr MenuRow full[] = {pageRow(print_page, printerShowsPages),
                             pageRow(tcp_page),
                             pageRow(ipx_page, isPresent<0x080300B0>),
                             pageRow(appletalk_page, isPresent<0x08020014>),
-                            pageRow(dlc_page, isPresent<0x080900DC>),
+                            pageRow(dlc_page, isPresent<key_llc_package>),
                             pageRow(security_page),
                             pageRow(diagnostics_page),
                             link_row,

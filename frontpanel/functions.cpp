@@ -9,6 +9,7 @@
 #include "settings/diagnostics.h"
 #include "settings/firmware.h"
 #include "settings/ipv6.h"
+#include "settings/llc.h"
 #include "settings/network_port.h"
 #include "settings/printed_pages.h"
 #include "settings/printer.h"
@@ -50,7 +51,7 @@ static uint32_t stackOf(const MenuRow& row) {
     switch (row.key) {
     case 0x08090001:
         return stack_ipx;
-    case 0x08090002:
+    case key_llc_state:
         return stack_llc;
     case 0x08090004:
         return stack_appletalk;
