@@ -10,6 +10,7 @@
 
 #include <deque>
 #include <list>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -29,8 +30,9 @@ struct PageRow; // web/page_table.h
 struct PageState {
     const PageRow* row = nullptr; // of the page that is shown
     std::vector<ResultLine> results;
-    std::string next; // where the result page leads
-    int status = 0;   // why an error page is shown, or 0
+    std::string next;                         // where the result page leads
+    std::map<std::string, std::string> typed; // into the fields of a form that comes back
+    int status = 0;                           // why an error page is shown, or 0
     bool makes_certificate = false, signs_out = false;
     int language = -1;
     std::deque<std::string> texts; // that the kit or a page still points to

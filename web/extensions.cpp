@@ -61,7 +61,7 @@ int suspendUntilChange(EwsContext* context, Key key, int seconds) {
     EwaNetHandle* connection = ewsContextNetHandle(context);
     connection->waits_for = key;
     connection->waits_until = tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
-    web_server->follow(key);
+    web_server->followOnce(key);
     return 0;
 }
 

@@ -146,6 +146,10 @@ std::string ipv6Kind(EwsContext* context) {
     return ipv6Record(context, &record) ? ztwebGetNlsStr(context, names[record.type]) : "";
 }
 
+bool takesProxy() {
+    return key_printer_takes_proxy.get();
+}
+
 bool isConnected() {
     return dmGetUint32D(key_port_mau_type, mau_none) != mau_none;
 }

@@ -36,6 +36,7 @@ std::string serialNumber();
 std::string firmwareRevision();
 std::string getUpTime();
 
+bool takesProxy(); // the printer
 bool isConnected();
 std::string getDataRate(http::EwsContext* context);
 std::string configuredBy(http::EwsContext* context);

@@ -56,6 +56,10 @@ const char* answerResult(EwsContext* context, const char* next) {
     return "/success_result.htm";
 }
 
+void leadTo(EwsContext* context, std::string address) {
+    stateOf(context).next = std::move(address);
+}
+
 const char* answerApplied(EwsContext* context, const char* next) {
     auto& results = stateOf(context).results;
     results.insert(results.begin(), {Outcome::good, ztwebGetNlsStr(context, text_web_applied), "", ""});

@@ -62,6 +62,8 @@ const char* answerBusy(http::EwsContext* context,
                        const char* next); // somebody else configures the card just now
 const char* answerResult(http::EwsContext* context, const char* next); // only the lines that were added
 
+void leadTo(http::EwsContext* context, std::string address); // the result page, when the card has moved
+
 // ------------------------------------------------------------------------------------------------- who is asking
 
 std::string getClientIPAddr(http::EwsContext* context);    // "192.0.2.7", also when it came over an IPv6 socket

@@ -104,7 +104,8 @@ void WebServer::start() {
     followSettings();
     for (WebExtension* extension : webExtensions()) {
         extension->start();
-        waiter_.follow(extension->follows());
+        for (const Key key : extension->follows())
+            followOnce(key);
     }
     renewContexts();
     followPorts();
@@ -329,11 +330,19 @@ void WebServer::endConnections(bool (*which)(const EwaNetHandle&)) {
 
 // ------------------------------------------------------------------------------------------------------------ settings
 
+// The same key followed twice would tell each change twice.
+void WebServer::followOnce(Key key) {
+    if (followed_.insert(key).second) waiter_.follow(key);
+}
+
 void WebServer::followSettings() {
-    waiter_.follow({key_web_enabled, key_http_idle_timeout, loamKeyTcpConfigTCPIPState,
-                    loamKeyTcpConfigTCPIPv6State, key_admin_password, key_https_state, key_second_port_enabled,
-                    key_shutdown_applications, key_shutdown_services});
-    waiter_.follow(tls_settings);
+    for (const Key key :
+         std::initializer_list<Key>{key_web_enabled, key_http_idle_timeout, loamKeyTcpConfigTCPIPState,
+                                    loamKeyTcpConfigTCPIPv6State, key_admin_password, key_https_state,
+                                    key_second_port_enabled, key_shutdown_applications, key_shutdown_services})
+        followOnce(key);
+    for (const Key key : tls_settings)
+        followOnce(key);
 }
 
 void WebServer::networkChanged(const Notification& change, uint32_t registration, Key acknowledgement) {

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <vector>
 
 namespace vireo {
@@ -22,7 +23,7 @@ public:
 
     int openPort(uint16_t port); // of an extension
     void closePort(uint16_t port);
-    void follow(Key key) { waiter_.follow(key); }
+    void followOnce(Key key);                 // for a request that waits
     void end(http::EwaNetHandle* connection); // the kit is done with it
 
 private:
@@ -54,6 +55,7 @@ private:
     void resumeAfter(Key key);
 
     Waiter waiter_;
+    std::set<Key> followed_;
     int wakeups_ = -1;
     std::map<uint16_t, Port> ports_;
     std::vector<uint16_t> extra_ports_;
