@@ -43,15 +43,6 @@ bool hasCertificate() {
     return secUtils_verifyItemExists(key_device_certificate) == 1;
 }
 
-// A new key with a certificate that says so itself.
-bool makeIdentity(const SubjectName& subject, const std::string& from, const std::string& until,
-                  bool ends_request) {
-    const std::string key = makeRsaKey(static_cast<int>(key_rsa_key_size.get()));
-    const std::string certificate =
-        makeSelfSignedCertificate(key, subject, from, until, key_signature_hash.get());
-    return !certificate.empty() && replaceIdentity(key, certificate, ends_request);
-}
-
 // ------------------------------------------------------------------------------------------------------------- requests
 
 void endOutstandingRequest(CertificateState state) {
@@ -61,8 +52,11 @@ void endOutstandingRequest(CertificateState state) {
 }
 
 bool makeSelfSigned() {
-    if (!makeIdentity(key_new_subject.get(), key_new_valid_from.get(), key_new_valid_until.get(), true))
-        return false;
+    const std::string key = makeRsaKey(static_cast<int>(key_rsa_key_size.get()));
+    const std::string certificate =
+        makeSelfSignedCertificate(key, key_new_subject.get(), key_new_valid_from.get(),
+                                  key_new_valid_until.get(), key_signature_hash.get());
+    if (certificate.empty() || !replaceIdentity(key, certificate, true)) return false;
     endOutstandingRequest(certificate_installed);
     return true;
 }
@@ -153,7 +147,11 @@ bool needsOwnCertificate() {
 void makeOwnCertificate() {
     key_signature_hash.set(hash_sha256);
     key_rsa_key_size.set(2048);
-    if (!makeIdentity(defaultSubject(), defaultValidFrom(), defaultValidUntil(), false))
+    const std::string key = makeRsaKey(2048);
+    if (!needsOwnCertificate()) return; // somebody has given it one in the meantime
+    const std::string certificate =
+        makeSelfSignedCertificate(key, defaultSubject(), defaultValidFrom(), defaultValidUntil(), hash_sha256);
+    if (certificate.empty() || !replaceIdentity(key, certificate, false))
         logError(report_failed, "the device cannot make itself a certificate");
 }
 
