@@ -346,6 +346,12 @@ void TcpSocket::giveBack(int length) {
         withheld_ -= step;
         surplus -= step;
     }
+    // lwIP tells of the room when there is much of it. A small buffer never has that much, and its sender would wait for long.
+    const int told = int(pcb_->rcv_ann_right_edge - pcb_->rcv_nxt), segment = pcb_->mss;
+    if (pcb_->state >= ESTABLISHED && told < segment && int(pcb_->rcv_ann_wnd) >= segment) {
+        tcp_ack_now(pcb_);
+        tcp_output(pcb_);
+    }
 }
 
 int TcpSocket::receive(void* buffer, int size, int flags, Received* received) {
