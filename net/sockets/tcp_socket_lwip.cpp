@@ -348,7 +348,8 @@ void TcpSocket::giveBack(int length) {
     }
     // lwIP tells of the room when there is much of it. A small buffer never has that much, and its sender would wait for long.
     const int told = int(pcb_->rcv_ann_right_edge - pcb_->rcv_nxt), segment = pcb_->mss;
-    if (pcb_->state >= ESTABLISHED && told < segment && int(pcb_->rcv_ann_wnd) >= segment) {
+    if (pcb_->state >= ESTABLISHED && told < segment && int(pcb_->rcv_wnd) >= segment) {
+        pcb_->rcv_ann_wnd = pcb_->rcv_wnd;
         tcp_ack_now(pcb_);
         tcp_output(pcb_);
     }
