@@ -41,7 +41,7 @@ enum MessageType : uint8_t {
 constexpr uint32_t messages_lent = 4;
 constexpr uint32_t piece = 16 * 1024, pieces = 2; // each way
 constexpr uint32_t version = 0x500, transports_offered = 5;
-constexpr uint32_t callers_queued = 32; // by the card, while all channels are in use
+constexpr uint32_t callers_queued = 100; // by the card, while all channels are in use; it turns others away
 constexpr size_t most_frames = 64;
 constexpr uint32_t datagram_header = 0x1C;
 constexpr uint32_t get = 1, set = 2, register_service = 0x32, remove_service = 0x2E;
