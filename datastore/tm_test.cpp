@@ -1,5 +1,6 @@
 #include "datastore/attributes.h"
 #include "datastore/data_access.h"
+#include "datastore/settings.h"
 #include "datastore/test_store.h"
 #include "datastore/tm.h"
 
@@ -206,7 +207,8 @@ struct Attributes : Sessions {
         dmKeepUint32(key_precedence, 0, nullptr, 5);
         for (int i = 0; i < 5; ++i)
             dmSetUint32(key_precedence, precedence[i], i);
-        dmKeepIpAddr(syslog_server, 0);
+        static constexpr SettingFacts owned[] = {{.key = syslog_server, .owned = true}};
+        EXPECT_EQ(keepSettings(owned), 0);
         dmKeepString(firmware_revision, "V", 8);
         dataObjAttrLibInit();
     }

@@ -11,6 +11,7 @@
 #include "settings/names.h"
 #include "settings/printed_pages.h"
 #include "settings/printing.h"
+#include "settings/protocols.h"
 #include "settings/system.h"
 #include "settings/web.h"
 #include "texts/numbers.h"
@@ -58,7 +59,6 @@ inline int printPage(MenuContext&, const MenuRow&, const MenuValue& value) {
     return key_page_request.set(PageRequest(value.word)) < 0 ? menu_not_done : 0;
 }
 
-constexpr Key key_ipx_state = 0x08090001, key_appletalk_state = 0x08090004;
 constexpr bool (*has_ipx)() = isPresent<0x080300B0>, (*has_appletalk)() = isPresent<0x08020014>,
                (*has_llc)() = isPresent<key_llc_package>;
 

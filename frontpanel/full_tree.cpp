@@ -3,6 +3,8 @@
 #include "frontpanel/common_rows.h"
 #include "settings/firmware.h"
 #include "settings/llc.h"
+#include "settings/netware.h"
+#include "settings/protocols.h"
 
 namespace vireo {
 
@@ -10,9 +12,8 @@ namespace {
 
 // ------------------------------------------------------------------------------------------------------ other protocols
 
-constexpr Key key_ipx_state = 0x08090001, key_appletalk_state = 0x08090004, key_ipx_frame_type = 0x48030043;
 constexpr MenuRow ipx[] = {
-    choiceRow(text_menu_enable, key_ipx_state, on_off, {readProtocol, switchProtocol}),
+    choiceRow(text_menu_enable, key_ipx_stack_state, on_off, {readProtocol, switchProtocol}),
     choiceRow(text_menu_frame_type, key_ipx_frame_type, frame_types, {.hidden = ipxIsOff})};
 constexpr MenuRow appletalk[] = {
     choiceRow(text_menu_enable, key_appletalk_state, on_off, {readProtocol, switchProtocol})};

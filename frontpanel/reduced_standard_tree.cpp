@@ -4,7 +4,7 @@ namespace vireo {
 
 static constexpr StandardRow reduced[] = {gate,
                                           protocol(text_menu_tcp_ip, key_tcp_ip_state),
-                                          protocol(text_menu_ipx, key_ipx_state, has_ipx),
+                                          protocol(text_menu_ipx, key_ipx_stack_state, has_ipx),
                                           protocol(text_small_appletalk, key_appletalk_state, has_appletalk),
                                           protocol(text_menu_dlc, key_llc_state, has_llc),
                                           branch(reduced_tcp_branch),

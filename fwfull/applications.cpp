@@ -7,6 +7,8 @@
 #include "firmware/download.h"
 #include "firmware/fetch.h"
 #include "frontpanel/panel.h"
+#include "line/parameter_file.h"
+#include "line/telnet_server.h"
 #include "net/ipconfig/dhcp_method.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
@@ -84,6 +86,8 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"raw port printing", vireo_p9100init},
     {"menu on the printer's panel", vireo_pruiInit},
     {"configuration page", startPages<full_pages>},
+    {"telnet", telnetShell_init},
+    {"parameter file", parameterFileInit},
     {"LPD printing", lpd_init_vireo},
     {"FTP", vireo_ftpPrintInit},
     {"IPP", AppIppInit},
@@ -118,6 +122,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"LPD printing", lpd_activate_vireo},
     {"FTP", vireo_ftpPrintActv},
     {"menu on the printer's panel", menuInit<full_panel>},
+    {"telnet", telnetShell_activate},
     {"name resolver", resolverCfgInit},
     {"printing the configuration page", cfgPrintMgrAppInit},
     {"diagnostics", diagAppStartUp},

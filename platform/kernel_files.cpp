@@ -15,6 +15,7 @@ using kernel::FileRequest;
 // ------------------------------------------------------------------------------------------------- the channel
 
 static struct {
+    kernel::Semaphore turn{1}; // a task that comes while another waits for its answer would get that one
     kernel::Semaphore ready, request, response;
     uint32_t* message_slot = nullptr; // null while no thread of the kernel waits for requests
 } channel;
@@ -49,6 +50,7 @@ int kifAppRequest(FileRequest* request) {
     // A task that is deleted in the middle would leave the next one with its answer.
     taskSafe();
     const int had_lock = taskReleaseLock();
+    channel.turn.wait();
     channel.ready.wait();
     const bool served = channel.message_slot != nullptr;
     if (served) {
@@ -58,6 +60,7 @@ int kifAppRequest(FileRequest* request) {
     } else {
         kernel::printConsole("kifAppRequest: ERROR kifAppContext.kernelMsgAddr is NULL\n");
     }
+    channel.turn.signal();
     if (had_lock) taskRelock();
     taskUnsafe();
     return served ? 0 : -1;

@@ -8,6 +8,7 @@
 #include "policy/stored_policy.h"
 #include "policy/validators.h"
 
+#include "datastore/settings.h"
 #include "datastore/system_manager.h"
 
 namespace vireo {
@@ -25,16 +26,18 @@ static bool createHighLevelTables() {
            createTable(key_high_rules, pm_high_rows, free_rule, validatePmRule);
 }
 
+constexpr SettingFacts settings[] = {
+    {.key = key_fail_safe},       {.key = key_policy_state},  {.key = key_policy_restarts},
+    {.key = key_policy_modified}, {.key = key_policy_failed}, {.key = key_policy_log_code, .most = 3},
+};
+
 bool pmCreateDmKeys() {
     constexpr uint32_t on = 1;
     static uint32_t offered = category_print | category_management | category_peripheral;
     constexpr SysMgrCommand no_command{.command = 0, .reason = 3, .flags = 0, .session = 0};
     const bool created =
         dmCreateUint32(key_offered_categories, dmGetDefault, nullptr, nullptr, offered, &offered) >= 0 &&
-        dmKeepUint32(key_fail_safe, 0, validatePmBool) >= 0 &&
-        createTable(key_pass_through, pass_through_rows, on, validatePmBool) &&
-        dmKeepUint32(key_policy_state, 0, validatePmIpsecState) >= 0 &&
-        dmKeepUint32(key_policy_restarts, 0) >= 0 &&
+        keepSettings(settings) == 0 && createTable(key_pass_through, pass_through_rows, on, validatePmBool) &&
         createTable(key_service_templates, pm_service_template_rows, freeServiceTemplate(),
                     validatePmServicePolicy) &&
         createTable(key_ipsec_services, pm_service_rows, pmGetDefaultService(), validatePmService) &&
@@ -42,10 +45,7 @@ bool pmCreateDmKeys() {
         createTable(key_address_templates, pm_address_template_rows, freeAddressTemplate(),
                     validatePmIdPolicy) &&
         createTable(key_policy_rules, pm_rule_rows, free_rule, validatePmRule) && createHighLevelTables() &&
-        dmKeepUint32(key_policy_modified, 0, validatePmBool) >= 0 &&
-        createTable(key_policy_command, 1, no_command, nullptr) &&
-        dmKeepUint32(key_policy_failed, 0, validatePmBool) >= 0 &&
-        dmKeepUint32(key_policy_log_code, 0, validatePmLogCode) >= 0;
+        createTable(key_policy_command, 1, no_command, nullptr);
     if (!created) return false;
     updateStoredPolicy();
     createHighLevelServices();

@@ -3,6 +3,8 @@
 #include "net/sockets/address_text.h"
 #include "platform/bytes.h"
 #include "policy/rows.h"
+#include "settings/addresses.h"
+#include "settings/firewall.h"
 #include "texts/texts.h"
 
 #include <algorithm>
@@ -105,7 +107,6 @@ bool describesServices() {
 }
 
 uint32_t pmGetSubnetBcastAddr(TmSession session) {
-    constexpr Key key_ip_address = 0xA0011001, key_subnet_mask = 0xA0011002;
     const auto address = [session](Key key) {
         uint32_t word = 0;
         session ? SessionValues(session).get(key, &word) : dmGetIpAddr(key, &word);

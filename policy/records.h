@@ -6,29 +6,10 @@
 // A rule pairs an address template with a service template; a service template lists rows of the services' table. Front ends
 // change all this in configuration sessions, and the policy's task puts it into force (policy/policy.h).
 
-#include "datastore/key.h"
 #include "policy/services.h"
+#include "settings/firewall.h"
 
 namespace vireo {
-
-inline constexpr Key key_registered_services = 0x104F0006; // PmService, 242 rows
-inline constexpr Key key_ipsec_services = 0x904F0005;      // PmService, 64: what templates may use
-inline constexpr Key key_service_templates = 0x904F0007;   // PmServicePolicy, 10
-inline constexpr Key key_address_templates = 0x904F0008;   // PmIdPolicy, 8
-inline constexpr Key key_policy_rules = 0x904F0009;        // PmRule, 12
-inline constexpr Key key_high_services = 0x104F0028, key_high_service_templates = 0x104F0029; // 64, 10
-inline constexpr Key key_high_address_templates = 0x104F002A, key_high_rules = 0x104F002B;    // 13, 13
-inline constexpr Key key_pass_through = 0x904F0027; // a word for each PassThrough: 1 lets its multicasts pass
-
-inline constexpr Key key_policy_state = 0x884F0001; // 1: in force
-inline constexpr Key key_fail_safe = 0x884F0026;    // 1: HTTPS is open to everybody, whatever the rules say
-inline constexpr Key key_offered_categories = 0x084F0025; // of service templates, read-only
-inline constexpr Key key_policy_modified =
-    0x084F000A; // a session sets it to 1 when its changes are to come into force
-inline constexpr Key key_policy_restarts = 0x084F0021; // how often the policy was switched on
-inline constexpr Key key_policy_failed = 0x084F0023;   // 1: the last policy could not be applied
-inline constexpr Key key_policy_log_code = 0x084F0024; // what the device itself last changed: 0 to 3
-inline constexpr Key key_policy_command = 0x104F0022;  // from the system manager
 
 inline constexpr int pm_registered_rows = 242, pm_service_rows = 64, pm_service_template_rows = 10,
                      pm_address_template_rows = 8, pm_rule_rows = 12, pm_high_rows = 13, pm_members = 64;

@@ -89,7 +89,8 @@ static bool forgetWebServices(TmSession session) {
 }
 
 TmSession pmDeletePolicy(TmSession session) {
-    for (const Key key : {key_policy_log_code, key_fail_safe, key_policy_failed, key_policy_state})
+    for (const Key key :
+         std::initializer_list<Key>{key_policy_log_code, key_fail_safe, key_policy_failed, key_policy_state})
         if (!writeWord(session, key, 0)) return 0;
     const bool done = clear(session, key_address_templates, freeAddressTemplate()) &&
                       clear(session, key_ipsec_services, pmGetDefaultService()) &&

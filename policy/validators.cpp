@@ -234,14 +234,6 @@ int validatePmBool(Key, const void* word) {
     return validateUpTo<1>(word);
 }
 
-int validatePmIpsecState(Key, const void* word) {
-    return validateUpTo<1>(word);
-}
-
-int validatePmLogCode(Key, const void* word) {
-    return validateUpTo<3>(word);
-}
-
 int pmGetOneErrorCode(int errors) {
     constexpr int class_bits = int(0xFF000000), general = 0x01000000, first_detail = 0x80;
     if (errors == -1) return -1;

@@ -14,8 +14,6 @@ int validatePmService(Key key, const void* service);
 int validatePmServicePolicy(Key key, const void* service_template);
 int validatePmRule(Key key, const void* rule);
 int validatePmBool(Key key, const void* word);
-int validatePmIpsecState(Key key, const void* word);
-int validatePmLogCode(Key key, const void* word); // 0 to 3
 
 // The one code of a mask that is shown to people: -1 for -1.
 int pmGetOneErrorCode(int errors);

@@ -34,7 +34,7 @@ constexpr SettingFacts settings[] = {
     {.key = key_lpd_exit},
 };
 
-constexpr Key followed[] = {key_waits_for_paper, key_waits_for_person, key_idle_timeout};
+constexpr Key followed[] = {key_printer_waits_for_paper, key_printer_warms_up, key_idle_timeout};
 constexpr ServiceFacts facts{.ports = {.name = "LPD", .own = {515}, .category = pm_print_service},
                              .ipv4_id = 0x700,
                              .enabled = key_lpd_enabled,
@@ -132,7 +132,8 @@ void LpdService::serve(const Waiter& waiter) {
 }
 
 void LpdService::onChange(const Notification& change) {
-    const bool is_about_printer = change.key == key_waits_for_paper || change.key == key_waits_for_person;
+    const bool is_about_printer =
+        change.key == key_printer_waits_for_paper || change.key == key_printer_warms_up;
     if (is_about_printer && !printerWaitsForSomebody())
         for (const auto& client : connections_)
             client->restartTimer();

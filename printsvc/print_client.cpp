@@ -81,7 +81,7 @@ void closeAtOnce(int* connection) {
 }
 
 bool printerWaitsForSomebody() {
-    return dmGetUint32D(key_waits_for_paper, 0) || dmGetUint32D(key_waits_for_person, 0);
+    return dmGetUint32D(key_printer_waits_for_paper, 0) || dmGetUint32D(key_printer_warms_up, 0);
 }
 
 // ------------------------------------------------------------------------------------------------------------- a client

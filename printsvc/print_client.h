@@ -5,6 +5,7 @@
 
 #include "datastore/key.h"
 #include "net/sockets/socket.h"
+#include "settings/printer.h" // key_printer_waits_for_paper, key_printer_warms_up
 
 #include <cstdint>
 #include <string>
@@ -48,7 +49,6 @@ void closeAtOnce(int* connection); // with a reset, so that the client knows tha
 
 // While the printer waits for somebody, no client can be blamed for waiting. A service follows these keys, and starts its clients'
 // time-outs anew when it is over.
-inline constexpr Key key_waits_for_paper = 0x080B0009, key_waits_for_person = 0x080B0011;
 bool printerWaitsForSomebody();
 
 } // namespace vireo

@@ -2,9 +2,9 @@
 
 // The device's private keys and certificates. They lie in a flash sector of their own, encrypted, and survive everything but a
 // wipe. Each change puts a whole new sector in the place of the old one, so a power cut leaves all items at their old or their
-// new values. The functions here may be called by any task; the keys below are the way for services.
+// new values. The functions here may be called by any task; the keys in settings/certificates.h are the way for services.
 
-#include "datastore/key.h"
+#include "settings/certificates.h"
 
 #include <string>
 #include <string_view>
@@ -12,18 +12,7 @@
 
 namespace vireo {
 
-// Keys and certificates in DER; the device's certificate must be for its private key, so that is written first. Empty (a zero byte) when there is none. At most 16,347 bytes, and together what fits the sector.
-inline constexpr Key key_device_private_key = 0x68430005, key_device_certificate = 0x68430023;
-inline constexpr Key key_new_private_key = 0x68430007,
-                     key_new_certificate = 0x68430024; // of a request that goes on
-inline constexpr Key key_trusted_ca = 0x68430025;
 inline constexpr int largest_secure_item = 16347;
-
-// SHA-1 in 40 hexadecimal digits of the trusted CA that was replaced last; kept when whoever owns that key has created it.
-inline constexpr Key key_replaced_ca_fingerprint = 0x2843001B;
-
-inline constexpr Key key_secure_storage_address = 0x08430026,
-                     key_secure_storage_length = 0x08430027; // read-only
 
 enum class SecureItem {
     new_private_key = 1,

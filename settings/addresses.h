@@ -5,6 +5,7 @@
 #include "datastore/setting.h"
 #include "settings/network_port.h"
 #include "settings/printer.h"
+#include "settings/protocols.h"
 #include "settings/system.h"
 
 #include <cstdint>
@@ -48,7 +49,6 @@ inline constexpr Setting<bool> key_default_ip_sensing{
 inline constexpr Setting<uint32_t> key_last_link_local{0xA001201A};
 
 inline constexpr Setting<bool> loamKeyTcpConfigTCPIPState{0x08011024}; // 1 while services may use IPv4
-inline constexpr Key key_ipv4_protocol = 0x0809000B;                   // switches the stack's IPv4 on and off
 
 // Services that want to be told of a stop and start of IPv4 write (id | 1) to the first, and an id to the
 // second when they have stopped or started. Ids are multiples of 0x100.
@@ -61,8 +61,6 @@ inline constexpr Setting<bool> key_cold_reset{0x0801101F};  // staged in a sessi
 inline constexpr Setting<bool> key_address_staged{0x0801400E};
 inline constexpr Setting<bool> key_reconfiguration_pending{0x08014010};
 
-inline constexpr Key key_partition_type = 0x0809000F;
-inline constexpr uint32_t reduced_image = 2; // it has no methods that ask servers
 enum PortType : uint32_t { port_ethernet = 3, port_token_ring = 4, port_wlan = 12 };
 inline constexpr Key key_mac_address_record = 0x104B000C; // {u32 length, 6 bytes, 2 spare}
 inline constexpr Key key_mac_state = 0x084B0006;          // mac_up: the link is up and the port is open

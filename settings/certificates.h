@@ -81,4 +81,17 @@ inline constexpr Setting<bool> key_waits_for_certificate{
     0x89430004};                                           // a CA has yet to answer the request below
 inline constexpr Key key_certificate_request = 0x2843000B; // text in PEM; a zero byte when there is none
 
+// ------------------------------------------------------------------------------------------------------ the stored items
+
+// Keys and certificates in DER, a zero byte when there is none. The device's certificate must be for its private key, so that is
+// written first. At most 16,347 bytes, and together what fits the storage.
+inline constexpr Key key_device_private_key = 0x68430005, key_device_certificate = 0x68430023;
+inline constexpr Key key_new_private_key = 0x68430007,
+                     key_new_certificate = 0x68430024; // of a request that goes on
+inline constexpr Key key_trusted_ca = 0x68430025;
+inline constexpr Key key_replaced_ca_fingerprint =
+    0x2843001B; // SHA-1 in 40 hexadecimal digits, of the one before
+inline constexpr Setting<uint32_t> key_secure_storage_address{0x08430026},
+    key_secure_storage_length{0x08430027}; // read-only
+
 } // namespace vireo

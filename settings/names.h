@@ -20,7 +20,7 @@ inline constexpr Setting<std::string> key_tftp_file{0x9801100F};
 inline constexpr Setting<std::string> key_parameter_file{0x1801103B};
 inline constexpr Setting<std::string> key_smtp_server{0x98011035};
 inline constexpr Setting<std::string> key_admin_password{0x98011020};
-inline constexpr Key key_syslog_server = 0xA0011005;
-inline constexpr Key key_primary_wins = 0xA0011016, key_secondary_wins = 0xA0011017;
+inline constexpr Setting<uint32_t> key_syslog_server{0xA0011005};
+inline constexpr Setting<uint32_t> key_primary_wins{0xA0011016}, key_secondary_wins{0xA0011017};
 
 } // namespace vireo

@@ -17,6 +17,21 @@ inline constexpr Setting<IpxState> key_ipx_state{0x08038001};
 inline constexpr Setting<bool> key_ipx_sensing_rests{
     0x08039000}; // false while the card asks for the numbers of its networks
 
-inline constexpr Setting<std::string> key_netware_unit_name{0x58030037};
+enum NetwareMode : uint32_t { netware_none, netware_queue_server, netware_remote_printer };
+inline constexpr Setting<NetwareMode> key_netware_mode{0x0803004B};
+inline constexpr Setting<std::string> key_netware_unit_name{0x58030037}, key_nds_tree{0x58030038},
+    key_nds_context{0x5803004A};
+inline constexpr Setting<std::string> key_netware_print_server{0x58030040}; // of the remote printer
+inline constexpr Setting<uint32_t> key_netware_printer_number{0x48030041};
+inline constexpr Setting<uint32_t> key_ipx_network{0x08030048}; // as the network tells it
+// 0 automatic, 1 802.3, 2 Ethernet II, 3 802.2, 4 SNAP
+inline constexpr Setting<uint32_t> key_ipx_frame_type{0x48030043};
+inline constexpr Setting<uint32_t> key_netware_job_poll{0x48030044}, key_sap_interval{0x48030045}; // seconds
+inline constexpr Setting<uint32_t> key_netware_pjl{0x48030046};                                    // bits:
+inline constexpr uint32_t pjl_banner = 1, pjl_end_of_job = 2;
+inline constexpr Setting<bool> key_pjl_end_of_job{0x08014006},
+    key_pjl_banner{0x08014007}; // names of those bits, without a value
+inline constexpr Setting<bool> key_pjl_toner_low{0x48030047};
+inline constexpr Setting<uint32_t> key_source_routing{0x880300D0}; // on token ring
 
 } // namespace vireo

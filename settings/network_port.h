@@ -67,6 +67,6 @@ inline constexpr Key key_port_speed = 0x880C0A02;            // 0 10 Mbit/s, 1 1
 inline constexpr Key key_port_duplex = 0x880C0A03;           // 1 full
 inline constexpr Key key_port_link_setting = 0x880C0A05;     // a LinkSetting; sets the three above
 
-enum LinkSetting : uint32_t { link_automatic = 1, link_10_half, link_10_full, link_100_half, link_100_full };
+enum LinkSetting : uint32_t { link_automatic = 1, link_10_full, link_10_half, link_100_full, link_100_half };
 
 } // namespace vireo

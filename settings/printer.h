@@ -32,7 +32,7 @@ inline constexpr Key key_printer_needs_attention = 0x080B0008, key_printer_waits
                      key_printer_memory_out = 0x080B000E, key_printer_busy = 0x080B000F,
                      key_printer_waits = 0x080B0010, key_printer_warms_up = 0x080B0011,
                      key_printer_door_open = 0x080B0012, key_printer_prints = 0x080B0013,
-                     key_printer_output_full = 0x080B0014;
+                     key_printer_output_full = 0x080B0014, key_printer_low_power = 0x080B0015;
 
 inline constexpr Key key_status_text = 0x180B0016; // what its front panel shows
 inline constexpr Key key_job_name = 0x180B0017, key_job_source = 0x180B0018, key_job_status = 0x180B0019;
@@ -56,6 +56,7 @@ inline constexpr Key key_resets_novell = 0x080B0037, key_resets_lanman = 0x080B0
                      key_resets_tcpip = 0x080B0039, key_resets_local = 0x080B003A,
                      key_resets_direct_mode = 0x080B003B;
 inline constexpr Key key_printer_language = 0x080B003C;
+inline constexpr Setting<uint32_t> key_job_timeout{0x080B0043}; // seconds; 0: 270
 inline constexpr Key key_menu_version = 0x080B005B;
 
 inline constexpr Key key_peripheral_name = 0x980B0025; // what an administrator called the printer

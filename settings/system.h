@@ -2,7 +2,7 @@
 
 // Keys through which the modules of the ground floor meet, which may not include each other's headers.
 
-#include "datastore/key.h"
+#include "datastore/setting.h"
 
 namespace vireo {
 
@@ -13,7 +13,7 @@ inline constexpr Key key_shutdown_services = 0x080F0002;
 inline constexpr Key key_services_stopped = 0x080F0003;
 
 // One bit for each protocol stack that is switched on. What is read is the outcome of what was written.
-inline constexpr Key key_enabled_stacks = 0x8809000D;
+inline constexpr Setting<uint32_t> key_enabled_stacks{0x8809000D};
 inline constexpr uint32_t stack_ipx = 0x02, stack_llc = 0x04, stack_tcp_ip = 0x08, stack_appletalk = 0x10,
                           stack_ipv6 = 0x20;
 inline constexpr Key key_tcp_ip_state = 0x08090003; // the IPv4 stack: 1 on, 0 off

@@ -261,7 +261,7 @@ static constexpr MibObject objects[] = {
     {"4.3.1.18", "qnSysHWSysMem", access_both, tag_integer, {key_heap_ever_allocated}},
     {"4.3.1.19", "qnSysCurSysMem", access_both, tag_integer, {key_heap_allocated}},
     {"4.3.1.20", "qnSysFreeSysMem", access_both, tag_integer, {key_heap_free}},
-    {"4.3.1.21", "qnSysMSL", access_both, tag_integer, {cKeyVrTcpMSL}},
+    {"4.3.1.21", "qnSysMSL", access_both, tag_integer, {key_segment_lifetime}},
     {"4.3.1.22", "qnSysCardServices3", access_read, tag_integer, {0x08090034}},
     {"4.3.1.23", "qnSysFactoryMacAddress", access_read, tag_octets, {key_port_factory_address}},
     {"4.3.1.24", "qnSysRoHSCompliance", access_read, tag_integer, {.read = constant<2>}},

@@ -38,41 +38,41 @@ TEST_F(ProtocolSwitchesTest, Ipv6GoesWithTcpIp) {
     const struct {
         uint32_t before, asked, stored;
     } cases[] = {
-        {everything, everything & ~switch_ipv4, everything & ~(switch_ipv4 | switch_ipv6)},
-        {mark, mark | switch_ipv6, mark | switch_ipv6 | switch_ipv4},
+        {everything, everything & ~stack_tcp_ip, everything & ~(stack_tcp_ip | stack_ipv6)},
+        {mark, mark | stack_ipv6, mark | stack_ipv6 | stack_tcp_ip},
         {everything, 0xFFFFFFFF, everything},
     };
     for (const auto& item : cases) {
-        dmSetUint32(cKeyVrProtoStateExt, item.before);
-        dmSetUint32(cKeyVrProtoStateExt, item.asked);
-        EXPECT_EQ(value(cKeyVrProtoStateExt), item.stored) << std::hex << item.asked;
+        dmSetUint32(key_enabled_stacks, item.before);
+        dmSetUint32(key_enabled_stacks, item.asked);
+        EXPECT_EQ(value(key_enabled_stacks), item.stored) << std::hex << item.asked;
     }
 }
 
 // The stack below stays until its users have acknowledged that they stopped, and a change in between has its turn after.
 TEST_F(ProtocolSwitchesTest, AStackEndsAfterItsUsers) {
-    follow(cKeyVrDLCState);
-    dmSetUint32(cKeyVrProtoStateExt, everything & ~switch_llc);
+    follow(key_llc_state);
+    dmSetUint32(key_enabled_stacks, everything & ~stack_llc);
     seconds(1);
-    EXPECT_EQ(value(cKeyVrDLCState), 0);
-    EXPECT_EQ(value(cKeyVrDLCStateProto), 1) << "its user has not answered";
+    EXPECT_EQ(value(key_llc_state), 0);
+    EXPECT_EQ(value(key_llc_protocol), 1) << "its user has not answered";
 
-    dmSetUint32(cKeyVrProtoStateExt, everything);
+    dmSetUint32(key_enabled_stacks, everything);
     seconds(1);
-    EXPECT_EQ(value(cKeyVrDLCState), 0) << "one change after the other";
-    dmSetUint32(cKeyVrDLCStateAck, 1);
+    EXPECT_EQ(value(key_llc_state), 0) << "one change after the other";
+    dmSetUint32(key_llc_acknowledgement, 1);
     seconds(1);
-    EXPECT_EQ(value(cKeyVrDLCState), 1);
-    EXPECT_EQ(value(cKeyVrDLCStateProto), 1);
+    EXPECT_EQ(value(key_llc_state), 1);
+    EXPECT_EQ(value(key_llc_protocol), 1);
 }
 
 TEST_F(ProtocolSwitchesTest, AUserWhoNeverAnswersIsNotWaitedForForEver) {
-    follow(cKeyVrNOVState);
-    dmSetUint32(cKeyVrProtoStateExt, everything & ~switch_ipx);
+    follow(key_ipx_stack_state);
+    dmSetUint32(key_enabled_stacks, everything & ~stack_ipx);
     seconds(19);
-    EXPECT_EQ(value(cKeyVrNOVStateProto), 1);
+    EXPECT_EQ(value(key_ipx_protocol), 1);
     seconds(2);
-    EXPECT_EQ(value(cKeyVrNOVStateProto), 0);
+    EXPECT_EQ(value(key_ipx_protocol), 0);
 }
 
 } // namespace

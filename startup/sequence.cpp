@@ -37,6 +37,7 @@
 #include "startup/image_facts.h"
 #include "startup/log_binding.h"
 #include "startup/printer_identity.h"
+#include "startup/printer_memory.h"
 #include "startup/protocol_switches.h"
 
 #include <cstring>
@@ -144,6 +145,8 @@ void bringUpNetwork(const Product& product) {
     bindLogToNetwork();
     resolvInit();
     createVrNetCfgObjects();
+    const bool is_full = product.network == NetworkKind::full;
+    if (is_full) restoreStationAddress(); // before anybody reads it
     vivodizInit();
     if (product.network == NetworkKind::full) vireo_modtestinit();
     TransactionManagerInit();
@@ -157,6 +160,7 @@ void bringUpNetwork(const Product& product) {
         bindRarpMethod();
     }
     vireo_tcpMgrInit();
+    if (is_full) doZTISaveRestore();
     sysMgrInit();
     sysMgrSetInterfaceControl(restartInterface);
 }
@@ -181,6 +185,7 @@ void ztStart() {
     start(product.initialise);
     start(product.activate);
 
+    doZTISaveRestoreDeferred();
     dmSetUint32(cKeyVrInitComplete, 1);
     tDmFileOps_release(); // from here on, settings are saved
     shutdownPossible();

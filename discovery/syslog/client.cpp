@@ -20,7 +20,6 @@ namespace {
 constexpr uint16_t syslog_port = 514;
 constexpr int safe_inheriting_mutex = 13; // as the network's lock (net/stack/network_lock.cpp)
 constexpr size_t longest_latest_message = 254;
-constexpr Key key_offline = 0x080B0009, key_toner_low = 0x080B000C;
 constexpr LogCode report_running = 0x8B010001, report_not_running = 0x8B010002;
 
 // They keep the record of the latest message up to date, and tell the server nothing new.
@@ -181,8 +180,8 @@ void TcpSyslog::tcpSyslogMakeupForMissedMessages() {
 bool TcpSyslog::reportPrinter(unsigned port) {
     const auto state = [port](Key key) { return dmGetUint32D(key, 0, static_cast<int>(port)) != 0; };
     bool sent = tcpSyslogFormat(port, syslog_powered_up) > 0;
-    if (state(key_toner_low)) sent |= tcpSyslogFormat(port, syslog_toner_low) > 0;
-    if (state(key_offline)) return sent | (tcpSyslogFormat(port, syslog_offline) > 0);
+    if (state(key_printer_toner_low)) sent |= tcpSyslogFormat(port, syslog_toner_low) > 0;
+    if (state(key_printer_waits_for_paper)) return sent | (tcpSyslogFormat(port, syslog_offline) > 0);
     return sent | (tcpSyslogFormat(port, syslog_ready, {printerKind(port).action}) > 0);
 }
 

@@ -4,8 +4,8 @@
 
 #include "datastore/syslog.h"
 #include "discovery/syslog/messages.h"
-#include "discovery/syslog/syslog.h"
 #include "platform/semaphore.h"
+#include "settings/syslog.h"
 
 #include <deque>
 

@@ -3,8 +3,13 @@
 #include "datastore/dm.h"
 #include "discovery/syslog/printer_kind.h"
 #include "settings/addresses.h"
+#include "settings/certificates.h"
 #include "settings/names.h"
+#include "settings/printer.h"
 #include "settings/printing.h"
+#include "settings/protocols.h"
+#include "settings/snmp.h"
+#include "settings/system.h"
 
 #include <algorithm>
 
@@ -12,24 +17,23 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_printer_status = groupKey(key_link_state), key_offline = 0x080B0009;
-constexpr Key key_stack_acknowledgement = 0x08090007; // of a change of `key_tcp_ip_state`
-constexpr Key key_set_community = 0x980A0000, key_get_community = 0x980A0001;
-constexpr Key key_own_certificate = 0x68430023, key_ca_certificate = 0x68430025;
+constexpr Key key_printer_status = groupKey(key_link_state);
 
 constexpr Key followed[] = {
     key_print_busy,    key_printer_status, key_tcp_ip_state,   loamKeyTcpConfigTCPIPState, key_mac_state,
-    key_set_community, key_get_community,  key_admin_password, key_own_certificate,        key_ca_certificate};
+    key_set_community, key_get_community,  key_admin_password, key_device_certificate,     key_trusted_ca};
 
 // What is wrong with the printer while the key is not 0.
 constexpr struct {
     Key key;
     SyslogMessage message;
 } troubles[] = {
-    {0x080B0004, syslog_printer_fatal}, {0x080B0007, syslog_offline},    {key_offline, syslog_offline},
-    {0x080B000A, syslog_paper_out},     {0x080B000B, syslog_paper_jam},  {0x080B000C, syslog_toner_low},
-    {0x080B000D, syslog_page_punt},     {0x080B000E, syslog_memory_out}, {0x080B0012, syslog_door_open},
-    {0x080B0014, syslog_output_full},   {0x080B0015, syslog_low_power},
+    {key_printer_error, syslog_printer_fatal},     {key_printer_not_ready, syslog_offline},
+    {key_printer_waits_for_paper, syslog_offline}, {key_printer_paper_out, syslog_paper_out},
+    {key_printer_paper_jam, syslog_paper_jam},     {key_printer_toner_low, syslog_toner_low},
+    {key_printer_page_punt, syslog_page_punt},     {key_printer_memory_out, syslog_memory_out},
+    {key_printer_door_open, syslog_door_open},     {key_printer_output_full, syslog_output_full},
+    {key_printer_low_power, syslog_low_power},
 };
 
 bool isSet(Key key) {
@@ -64,9 +68,9 @@ void SyslogMonitor::tcpSyslogProcess(const Notification& change) {
         return recordActivity(change.index);
     case key_link_state:
         return onLinkState(change.index, change.value);
-    case key_ca_certificate:
+    case key_trusted_ca:
         return say(hasCertificate(change.key) ? syslog_ca_installed : syslog_ca_deleted);
-    case key_own_certificate:
+    case key_device_certificate:
         return say(hasCertificate(change.key) ? syslog_identity_installed : syslog_identity_deleted);
     case key_admin_password:
         return say(syslog_admin_password_changed);
@@ -84,7 +88,7 @@ void SyslogMonitor::onStackSwitch(bool on) {
         syslog_.tcpSyslogInitialize();
     else
         syslog_.tcpSyslogExit();
-    dmIncrement(key_stack_acknowledgement, 1);
+    dmIncrement(key_tcp_ip_acknowledgement, 1);
 }
 
 // ---------------------------------------------------------------------------------------------------------- the printer
@@ -124,7 +128,7 @@ void SyslogMonitor::onPrinterStatus(const Notification& change) {
     if (change.value != 0) {
         const bool sent = syslog_.tcpSyslogFormat(port, trouble->message, {0}) > 0;
         if (sent && trouble->message == syslog_offline) syslog_.oweMakeup(false);
-    } else if (dmGetUint32D(key_offline, 0, static_cast<int>(port)) == 0) {
+    } else if (dmGetUint32D(key_printer_waits_for_paper, 0, static_cast<int>(port)) == 0) {
         if (syslog_.tcpSyslogFormat(port, syslog_error_cleared) > 0) syslog_.oweMakeup(false);
         recordActivity(port);
     }

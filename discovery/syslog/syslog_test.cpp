@@ -8,7 +8,9 @@
 #include "platform/errors.h"
 #include "platform/task.h"
 #include "settings/addresses.h"
+#include "settings/names.h"
 #include "settings/printing.h"
+#include "settings/syslog.h"
 #include "tests/support/network/wire_port.h"
 #include "texts/texts.h"
 
@@ -16,9 +18,6 @@
 
 namespace vireo {
 namespace {
-
-constexpr Key key_paper_jam = 0x080B000B, key_offline = 0x080B0009, key_toner_low = 0x080B000C,
-              key_acknowledgement = 0x08090007;
 
 using Lines = std::vector<std::string>;
 
@@ -34,12 +33,12 @@ struct SyslogTest : testing::Test {
         dmKeepUint32(key_tcp_ip_state, 1);
         dmKeepUint32(loamKeyTcpConfigTCPIPState, 0);
         dmKeepUint32(key_mac_state, mac_up);
-        dmKeepUint32(key_acknowledgement, 0);
+        dmKeepUint32(key_tcp_ip_acknowledgement, 0);
         dmKeepUint32(key_print_busy, 0);
         dmKeepUint32(key_printer_ports, 2);
         dmKeepUint32(key_link_state, link_ready, nullptr, 2);
         dmKeepUint32(key_printer_class, 1, nullptr, 2);
-        for (Key key : {key_paper_jam, key_offline, key_toner_low})
+        for (Key key : {key_printer_paper_jam, key_printer_waits_for_paper, key_printer_toner_low})
             dmKeepUint32(key, 0, nullptr, 2);
         dmKeepString(key_admin_password, "", 32);
         server = socket(family_ipv4, socket_datagram, 0);
@@ -69,8 +68,8 @@ struct SyslogTest : testing::Test {
 };
 
 TEST_F(SyslogTest, ServerHearsHowThePrintersAreAndWhatItMissed) {
-    dmSetUint32(key_toner_low, 1, 1);
-    dmSetUint32(key_offline, 1, 1);
+    dmSetUint32(key_printer_toner_low, 1, 1);
+    dmSetUint32(key_printer_waits_for_paper, 1, 1);
     start();
     EXPECT_EQ(tcpSyslogFormatC(0, syslog_notice, "early"), 0);
     tcpSyslogFormatC(0, syslog_warning, "also early");
@@ -108,7 +107,7 @@ TEST_F(SyslogTest, KeepsABoundedNumberOfWantedMessagesWhileTheNetworkIsDown) {
         tcpSyslogFormatC(0, syslog_notice, i);
         tcpSyslogFormatC(0, syslog_debug, i); // not important enough
     }
-    dmSetUint32(key_offline, 1); // the printer's state holds nothing back
+    dmSetUint32(key_printer_waits_for_paper, 1); // the printer's state holds nothing back
     dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
     const Lines lines = received();
     ASSERT_EQ(lines.size(), 3 + 100 + 1u) << "behind how the printers are";
@@ -170,16 +169,16 @@ TEST_F(SyslogTest, ReportsWhatThePrinterDoes) {
         std::string latest;
     } steps[] = {
         {key_print_busy, 1, 0, {}, "printing"},
-        {key_paper_jam, 1, 0, {"<51> Port [1]: printer: paper jam"}, "paper jam"},
-        {key_paper_jam, 0, 0, {"<54> Port [1]: printer: error cleared"}, "printing"},
+        {key_printer_paper_jam, 1, 0, {"<51> Port [1]: printer: paper jam"}, "paper jam"},
+        {key_printer_paper_jam, 0, 0, {"<54> Port [1]: printer: error cleared"}, "printing"},
         {key_print_busy, 0, 0, {}, "ready to print"},
-        {key_toner_low, 1, 1, {"<52> Port [2]: printer: toner/ink low"}, "toner/ink low"},
-        {key_offline,
+        {key_printer_toner_low, 1, 1, {"<52> Port [2]: printer: toner/ink low"}, "toner/ink low"},
+        {key_printer_waits_for_paper,
          1,
          1,
          {"<51> Port [2]: printer: offline or intervention needed"},
          "offline or intervention needed"},
-        {key_toner_low, 0, 1, {}, "offline or intervention needed"}, // not while it is offline
+        {key_printer_toner_low, 0, 1, {}, "offline or intervention needed"}, // not while it is offline
         {key_link_state,
          link_down,
          0,
@@ -205,11 +204,11 @@ TEST_F(SyslogTest, StopsAndStartsWithTheStack) {
     startAndForget();
     dmSetUint32(key_tcp_ip_state, 0);
     EXPECT_EQ(received(), Lines{"<55> Port [1]: printer: syslog ended"});
-    EXPECT_EQ(dmGetUint32D(key_acknowledgement, 0), 1u);
+    EXPECT_EQ(dmGetUint32D(key_tcp_ip_acknowledgement, 0), 1u);
     EXPECT_EQ(tcpSyslogFormatC(0, syslog_alert, "nobody hears"), 0);
     dmSetUint32(key_tcp_ip_state, 1);
     EXPECT_EQ(received().at(0), "<55> Port [1]: printer: syslog started");
-    EXPECT_EQ(dmGetUint32D(key_acknowledgement, 0), 2u);
+    EXPECT_EQ(dmGetUint32D(key_tcp_ip_acknowledgement, 0), 2u);
 }
 
 TEST_F(SyslogTest, GoesOnWhateverTheNetworkDoes) {

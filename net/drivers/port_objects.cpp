@@ -29,8 +29,8 @@ constexpr struct {
     LinkSetting link;
     MediaSettings settings;
 } link_settings[] = {
-    {link_automatic, {1, 1, 0}}, {link_10_half, {0, 0, 0}},  {link_10_full, {0, 0, 1}},
-    {link_100_half, {0, 1, 0}},  {link_100_full, {0, 1, 1}},
+    {link_automatic, {1, 1, 0}}, {link_10_full, {0, 0, 1}},  {link_10_half, {0, 0, 0}},
+    {link_100_full, {0, 1, 1}},  {link_100_half, {0, 1, 0}},
 };
 
 int failWith(int error) {
@@ -215,7 +215,7 @@ constexpr DmGetFunction getFpJpKey = getter([](const PortControl&) {
 
 int validateFpJpKey(Key, const void* value) {
     const uint32_t link = number(value);
-    return link >= link_automatic && link <= link_100_full ? 0 : failWith(error_dm_value);
+    return link >= link_automatic && link <= link_100_half ? 0 : failWith(error_dm_value);
 }
 
 bool are_settings_created = false; // the other three start from their own saved values

@@ -5,15 +5,9 @@
 
 #include "datastore/tm.h"
 #include "net/sockets/socket_address.h"
+#include "settings/access.h"
 
 namespace vireo {
-
-struct AccessEntry { // words in network order
-    uint32_t address = 0, mask = 0xFFFFFFFF;
-};
-inline constexpr Key key_access_list = 0x9001103D;  // ten of them; the first with address 0 ends the list
-inline constexpr Key key_access_count = 0x88011009; // how many are in use
-inline constexpr int most_access_entries = 10;
 
 int vireoAclInit(); // start-up only: creates the keys
 

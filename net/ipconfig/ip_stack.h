@@ -46,6 +46,7 @@ struct AddressMethods {
     int (*tellDhcpOfNewNames)() = nullptr;
     bool (*makeDhcpUserClass)() =
         nullptr; // from what the printer says of itself; false when it does not answer
+    void (*fetchParameterFile)() = nullptr; // that a server has named; returns at once
 };
 extern AddressMethods address_methods;
 

@@ -19,6 +19,8 @@
 #include "platform/symbols.h"
 #include "platform/task.h"
 #include "settings/addresses.h"
+#include "settings/card.h"
+#include "settings/device.h"
 #include "settings/dhcp.h"
 #include "settings/names.h"
 #include "settings/printing.h"
@@ -164,7 +166,8 @@ void TcpManager::configureReducedImage() {
 void TcpManager::startupSequence() {
     statusClearRange(key_ipv4_status, status_duplicate_address, status_last_ip);
     statusClearRange(key_ipv4_status, status_first_progress, status_last_progress);
-    if (word(key_partition_type) == reduced_image) return configureReducedImage();
+    if (word(cKeyVrPartitionType) == partition_reduced) // no methods that ask servers
+        return configureReducedImage();
     uint32_t method;
     if (dmGetUint32(key_method, &method) < 0) {
         statusWarn(key_ipv4_status, status_no_method);

@@ -68,8 +68,7 @@ private:
 constexpr struct {
     Key key;
     uint32_t value;
-} reset_elsewhere[] = {
-    {0x88012004, 10}, {key_syslog_server, 0}, {0x88012005, 7}, {key_primary_wins, 0}, {key_secondary_wins, 0}};
+} reset_elsewhere[] = {{key_primary_wins, 0}, {key_secondary_wins, 0}};
 
 tmSessionObject_t objectFor(Key key) {
     tmSessionObject_t object;

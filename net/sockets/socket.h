@@ -98,6 +98,9 @@ inline constexpr int join_group = 12, leave_group = 13;                // ip_mre
 namespace tcp_option { // level 6
 inline constexpr int level = protocol_tcp;
 inline constexpr int no_delay = 1;
+// With socket_option::keep_alive: after how many seconds of silence the other side is asked, how often, and how many times before
+// it counts as gone
+inline constexpr int keep_idle = 3, keep_interval = 4, keep_count = 5;
 } // namespace tcp_option
 
 namespace ipv6_option { // level 41

@@ -477,6 +477,19 @@ void TcpSocket::close() {
 // ----------------------------------------------------------------------------------------------------- options
 
 int TcpSocket::setOption(int level, int option, const void* value, int length) {
+    const bool is_keep = option == tcp_option::keep_idle || option == tcp_option::keep_interval ||
+                         option == tcp_option::keep_count;
+    if (level == tcp_option::level && is_keep) {
+        int number;
+        if (length < int(sizeof number)) return -error_invalid;
+        std::memcpy(&number, value, sizeof number);
+        if (number <= 0 || number > 32767) return -error_invalid;
+        if (!pcb_) return 0;
+        if (option == tcp_option::keep_idle) pcb_->keep_idle = u32_t(number) * 1000;
+        if (option == tcp_option::keep_interval) pcb_->keep_intvl = u32_t(number) * 1000;
+        if (option == tcp_option::keep_count) pcb_->keep_cnt = u32_t(number);
+        return 0;
+    }
     if (level == tcp_option::level && option == tcp_option::no_delay) {
         int on;
         if (length < int(sizeof on)) return -error_invalid;

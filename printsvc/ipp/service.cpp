@@ -42,7 +42,7 @@ private:
 
 void IppApp::run() {
     const int doorbell = openDoorbell();
-    Waiter waiter{key_link_state, key_waits_for_paper, key_waits_for_person};
+    Waiter waiter{key_link_state, key_printer_waits_for_paper, key_printer_warms_up};
     for (;;) {
         waiter.toRead(doorbell);
         for (const auto& job : printer_.jobs())

@@ -12,6 +12,7 @@
 #include "net/ipconfig/parameters.h"
 #include "settings/addresses.h"
 #include "settings/names.h"
+#include "settings/syslog.h"
 #include "tests/support/network/wire_port.h"
 
 #include <algorithm>
@@ -37,7 +38,8 @@ struct AnyAddress : IpStack {
 inline int prepareIpManager(const char* driver) {
     uint8_t mac_record[12] = {mac_length};
     std::copy_n(test_station, mac_length, mac_record + 4);
-    for (Key key : {key_printer_ports, key_port_count, key_tcp_ip_state, key_ipv4_protocol})
+    for (const Key key :
+         std::initializer_list<Key>{key_printer_ports, key_port_count, key_tcp_ip_state, key_ipv4_protocol})
         dmKeepUint32(key, 1);
     dmKeepUint32(key_port_type, port_ethernet);
     dmKeepString(key_driver_name, driver, 8);

@@ -1,0 +1,117 @@
+#include "line/lists.h"
+
+#include "datastore/dm.h"
+#include "line/values.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/device_facts.h"
+#include "net/ipconfig/host_access.h"
+#include "net/ipconfig/line_values.h"
+#include "settings/printing.h"
+#include "settings/snmp_traps.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cstring>
+
+namespace vireo {
+
+namespace {
+
+constexpr int list_is_full = static_cast<int>(0xA0000012), known_already = static_cast<int>(0xA0000014);
+
+// A full list has a number of its own in files; on telnet it is a bad value like others.
+int asListResult(const LineSession& line, int result) {
+    if (result == known_already) return 0;
+    return result == list_is_full && line.mode != mode_telnet ? line_list_full : result;
+}
+
+bool clearsList(const LineInput& input) {
+    return input.count == 1 || input.value() == "0";
+}
+
+} // namespace
+
+int setAccess(LineSession& line, const LineInput& input) {
+    if (input.count > 3) return tm_bad_value;
+    AccessEntry entry{0, 0};
+    if (!clearsList(input)) {
+        entry.mask = 0xFFFFFFFF;
+        if (!parseDottedForm(input.value(), &entry.address)) return tm_bad_value;
+        if (input.count == 3 && !parseDottedForm(input.words[2], &entry.mask)) return tm_bad_value;
+        if (entry.address == 0) return tm_bad_value;
+    }
+    return asListResult(line, qvUtilProcessAccessList(line.session, input.row->key, &entry, sizeof entry, 0));
+}
+
+int setRawPort(LineSession& line, const LineInput& input) {
+    if (input.count > 3) return tm_bad_value;
+    const std::string port = clearsList(input) ? "0" : input.value();
+    SessionValues values(line.session);
+    const uint32_t before = values.word(key_extra_port_count);
+    const int result = qvUtilProcess9100RawPortList(line.session, input.row->key, port.c_str(), 0);
+    if (result != 0 || input.count < 3) return asListResult(line, result);
+    const auto added = static_cast<int>(before);
+    if (values.word(key_extra_port_count) == before) return 0;
+    return qvUtilSetStrValue(line.session, key_extra_port_printer, input.words[2], added);
+}
+
+// ------------------------------------------------------------------------------------------------------ trap destinations
+
+bool readTraps(TmSession session, TrapDestination (&table)[most_traps]) {
+    return tmGetValue(session, key_trap_destination_table, table, sizeof table) >= 0;
+}
+
+static int stageTraps(TmSession session, const TrapDestination (&table)[most_traps]) {
+    const auto count = std::ranges::count_if(table, [](const TrapDestination& row) { return row.type != 0; });
+    SessionValues values(session);
+    if (values.set(key_trap_destination_table, table, sizeof table, 0) != 0) return line_bad_trap;
+    return values.set(key_trap_destinations, static_cast<uint32_t>(count)) == 0 ? 0 : line_bad_trap;
+}
+
+// A manager that was there before keeps the printer's traps that it had asked for: an export clears the list and then names
+// everybody again.
+static TrapDestination destinationFor(uint32_t address) {
+    TrapDestination before[most_traps];
+    if (dmGetStruct(key_trap_destination_table, before, sizeof before) >= 0)
+        for (const TrapDestination& row : before)
+            if (row.type == 1 && row.address == address) return row;
+    TrapDestination fresh{.type = 1, .address = address, .port = 162, .interval = 2, .retries = 3, .flags = 2};
+    std::strcpy(fresh.community, "kandor");
+    return fresh;
+}
+
+// An address, its community and its port
+int setTrapDestination(LineSession& line, const LineInput& input) {
+    TrapDestination table[most_traps];
+    if (!readTraps(line.session, table)) return line_bad_trap;
+    uint32_t address = 0;
+    if (clearsList(input) || input.value() == "0.0.0.0") {
+        for (TrapDestination& row : table)
+            row = {.port = 162, .interval = 2, .retries = 3};
+        return stageTraps(line.session, table);
+    }
+    if (input.count > 4 || !parseDottedForm(input.value(), &address) || !tcpMgrValidateIP2(address, 0, 0))
+        return line_bad_trap;
+    uint16_t port = 0;
+    if (input.count == 4) {
+        const std::string& text = input.words[3];
+        const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
+        if (error != std::errc() || end != text.data() + text.size() || port == 0) return line_bad_trap;
+    }
+    auto* row = std::ranges::find_if(
+        table, [&](const TrapDestination& r) { return r.type == 1 && r.address == address; });
+    if (row == std::end(table)) {
+        row = std::ranges::find(table, 0, &TrapDestination::type);
+        if (row == std::end(table)) return line_traps_full;
+        *row = destinationFor(address);
+    }
+    if (input.count > 2) {
+        if (input.words[2].size() >= sizeof row->community) return line_bad_trap;
+        std::memset(row->community, 0, sizeof row->community);
+        std::memcpy(row->community, input.words[2].data(), input.words[2].size());
+    }
+    if (port != 0) row->port = port;
+    return stageTraps(line.session, table);
+}
+
+} // namespace vireo
