@@ -73,7 +73,10 @@ intptr_t beginRequest(EwsContext* context, const FileParameters*) {
 
 int writeBody(EwsContext* context, intptr_t channel, const uint8_t* data, uint32_t length) {
     const int taken = length ? ipp::putBody(static_cast<int>(channel), data, length) : 0;
-    if (taken == 0 && length) ewsSuspend(context);
+    if (taken == 0 && length) {
+        ewsSuspend(context);
+        if (ipp::hasRoom(static_cast<int>(channel))) ewsResume(context); // it was woken too early
+    }
     return taken;
 }
 
@@ -81,6 +84,7 @@ intptr_t beginAnswer(EwsContext* context, void*, const FileParameters* parameter
     const auto channel = static_cast<int>(parameters->word);
     if (ipp::hasAnswer(channel)) return channel;
     ewsSuspend(context);
+    if (ipp::hasAnswer(channel)) ewsResume(context); // it was woken too early
     return 0;
 }
 

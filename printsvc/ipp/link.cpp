@@ -67,6 +67,10 @@ int putBody(int number, const void* data, size_t length) {
     return static_cast<int>(length);
 }
 
+bool hasRoom(int number) {
+    return channelOf(number).body.size() < largest_piece;
+}
+
 void endBody(int number) {
     channelOf(number).phase = Channel::Phase::answer;
     ring();
