@@ -34,6 +34,7 @@ struct ResolverConfigTest : testing::Test {
         dmKeepString(ipv6_domain, "", 256);
         dmKeepStruct(ipv6_servers, none, sizeof none, nullptr, 2);
         dmKeepUint32(loamKeyTcpConfigTCPIPv6State, 0);
+        dmKeepStruct(key_mac_address_record, none, 12); // the host name is made from it
         TcpMgrParamInit();
         tcpTransMgrReg();
         tcpTransMgrRegDataObjects();
