@@ -95,10 +95,8 @@ void IppApp::receive(int number, Connection& connection) {
     if (job.isOver()) return answer(number, connection, printer_.printed(request, job));
     if (!job.takesData()) return;
     const std::string data = takeBody(number);
-    if (!data.empty())
-        job.add(data);
-    else if (is_last)
-        job.endDocument();
+    if (!data.empty()) job.add(data);
+    if (is_last) job.endDocument(); // now: nothing else may wake us while a short text is held back
 }
 
 } // namespace
