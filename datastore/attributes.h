@@ -10,7 +10,6 @@
 namespace vireo {
 
 inline constexpr Key key_attribute_table = 0x90520001; // {key, configurator that set it last}, 120 entries
-inline constexpr Key key_precedence = 0x88011046; // five masks of configurators, the highest precedence first
 
 inline constexpr int attribute_overridden = 1;
 inline constexpr int attribute_none = int(0x80000005);

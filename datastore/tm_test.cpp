@@ -5,6 +5,7 @@
 #include "datastore/tm.h"
 
 #include "platform/errors.h"
+#include "settings/printing.h"
 
 #include <gtest/gtest.h>
 
@@ -204,9 +205,9 @@ TEST_F(Sessions, TheLowestLevelLeadsAReconfiguration) {
 struct Attributes : Sessions {
     Attributes() {
         const uint32_t precedence[] = {0x8000, 0x100, 0x18, 0x20000, 0x20};
-        dmKeepUint32(key_precedence, 0, nullptr, 5);
+        dmKeepUint32(key_precedence_table, 0, nullptr, 5);
         for (int i = 0; i < 5; ++i)
-            dmSetUint32(key_precedence, precedence[i], i);
+            dmSetUint32(key_precedence_table, precedence[i], i);
         static constexpr SettingFacts owned[] = {{.key = syslog_server, .owned = true}};
         EXPECT_EQ(keepSettings(owned), 0);
         dmKeepString(firmware_revision, "V", 8);

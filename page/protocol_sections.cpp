@@ -2,8 +2,11 @@
 
 #include "page/sections.h"
 
+#include "settings/appletalk.h"
 #include "settings/llc.h"
+#include "settings/netware.h"
 #include "settings/printer.h"
+#include "settings/protocols.h"
 #include "settings/system.h"
 #include "texts/texts.h"
 #include "texts/utf8.h"
@@ -20,9 +23,6 @@ namespace {
 
 constexpr Key key_ipx_package = 0x080300B0, key_queue_server = 0x080300B1;
 constexpr Key key_ipx_ready = 0x08030019, key_netware_status = 0x08030000; // ready: 2
-constexpr Key key_unit_name = 0x58030037, key_mode = 0x0803004B;
-constexpr Key key_nds_tree = 0x58030038, key_print_server = 0x58030040, key_nds_context = 0x5803004A;
-constexpr Key key_printer_number = 0x48030041, key_sap_interval = 0x48030045, key_frame_type = 0x48030043;
 constexpr Key key_source_routing = 0x080C0802, key_attached_server = 0x10032200;
 enum Mode : uint32_t { queue_server = 1, remote_printer = 2 };
 
@@ -40,7 +40,7 @@ StatusKind ipxKind() {
 
 void addFrameTypes(SectionText& lines) {
     constexpr const char* settings[] = {nullptr, "EN_8023", "EN_II", "EN_8022", "EN_SNAP"};
-    const uint32_t setting = dmGetUint32D(key_frame_type, 0);
+    const uint32_t setting = dmGetUint32D(key_ipx_frame_type, 0);
     lines.add(text_frame_type, setting && setting < std::size(settings) ? settings[setting]
                                                                         : lines.string(text_frame_type_auto));
     const auto column = [&](std::string text) {
@@ -61,7 +61,7 @@ void addFrameTypes(SectionText& lines) {
 void sectionProtocolIpxSpx(SectionText& lines) {
     const uint32_t code = dmGetUint32D(key_ipx_ready, 0) == 2 ? 0 : 0xF0;
     lines.add(text_status, nlsGetErrorStatus(ipxKind(), code, lines.language()));
-    lines.addFitting(text_node_name, "", dmGetText(key_unit_name));
+    lines.addFitting(text_node_name, "", dmGetText(key_netware_unit_name));
     uint32_t routing;
     if (dmGetUint32(key_source_routing, &routing) >= 0) { // on token ring
         constexpr int texts[] = {text_unknown,  text_off,          text_on,
@@ -73,16 +73,16 @@ void sectionProtocolIpxSpx(SectionText& lines) {
 }
 
 void sectionNovellNetWare(SectionText& lines) {
-    const uint32_t mode = dmGetUint32D(key_mode, 0), status = dmGetUint32D(key_netware_status, 0);
+    const uint32_t mode = dmGetUint32D(key_netware_mode, 0), status = dmGetUint32D(key_netware_status, 0);
     lines.add(text_status, nlsGetErrorStatus(ipxKind(), status, lines.language()));
     lines.addText(nlsGetErrorMsg(status, lines.width(), lines.language()));
-    lines.addWrapped(text_node_name, dmGetText(key_unit_name));
+    lines.addWrapped(text_node_name, dmGetText(key_netware_unit_name));
     lines.add(text_mode, mode == queue_server     ? lines.string(text_queue_server)
                          : mode == remote_printer ? lines.string(text_remote_printer)
                                                   : lines.string(text_not_configured));
     if (mode == remote_printer) {
-        lines.addFitting(text_remote_printer, "", dmGetText(key_print_server));
-        lines.addLine("#", lines.number(key_printer_number));
+        lines.addFitting(text_remote_printer, "", dmGetText(key_netware_print_server));
+        lines.addLine("#", lines.number(key_netware_printer_number));
     } else {
         lines.addFitting(text_nds_tree, "", lines.textOrNotSpecified(key_nds_tree));
         lines.addWrapped(text_nds_context, lines.textOrNotSpecified(key_nds_context));
@@ -98,22 +98,21 @@ void sectionNovellNetWare(SectionText& lines) {
 
 // ----------------------------------------------------------------------------------------------------------- AppleTalk
 
-constexpr Key key_appletalk_package = 0x08020014, key_appletalk_in_use = 0x0809000C;
+constexpr Key key_appletalk_package = 0x08020014;
 
 void sectionProtocolAppleTalk(SectionText& lines) {
-    constexpr Key key_name = 0x18020002, key_zone = 0x18020003, key_network = 0x08020005,
-                  key_types[] = {key_peripheral_type_1, key_peripheral_type_2};
+    constexpr Key key_types[] = {key_peripheral_type_1, key_peripheral_type_2};
     constexpr char unnamed[] = "RO Rivurezuvu"; // what a printer without a name is called
-    const std::string name = nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_name));
+    const std::string name = nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_appletalk_name));
     const bool on = dmGetUint32D(key_enabled_stacks, 0) & stack_appletalk,
-               ready = dmGetUint32D(key_appletalk_in_use, 0) == 1 && name != unnamed;
+               ready = dmGetUint32D(key_appletalk_protocol, 0) == 1 && name != unnamed;
     lines.add(text_status, lines.string(!on ? text_disabled : ready ? text_ready : text_initializing));
     lines.addFitting(text_name, "", name);
-    lines.addFitting(text_zone, "", nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_zone)));
+    lines.addFitting(text_zone, "", nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_appletalk_zone)));
     for (int i = 0; i < 2; ++i)
         lines.addLine(lines.string(text_type) + " " + std::to_string(i + 1), dmGetText(key_types[i]));
     lines.add(text_type_3, dmGetText(key_peripheral_type_3));
-    lines.add(text_network_number, lines.number(key_network));
+    lines.add(text_network_number, lines.number(key_appletalk_network));
 }
 
 // ------------------------------------------------------------------------------------------------------------- DLC/LLC

@@ -14,4 +14,7 @@ inline constexpr Setting<AccessEntry> key_access_list{
 inline constexpr Setting<uint32_t> key_access_count{0x88011009}; // how many are in use
 inline constexpr int most_access_entries = 10;
 
+// Who was turned away
+inline constexpr Key count_denied = 0x084D0002, denied_client = 0x204D0003;
+
 } // namespace vireo

@@ -13,6 +13,7 @@
 #include "printerlink/start.h"
 #include "printsvc/raw_port.h"
 #include "settings/addresses.h"
+#include "settings/appletalk.h"
 #include "settings/dhcp.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
@@ -75,13 +76,12 @@ int netwareRows() {
 }
 
 int appletalkRows() {
-    constexpr Key network_number = 0x08020005;
-    return dmNumObjects(network_number) > 0;
+    return dmNumObjects(key_appletalk_network) > 0;
 }
 
 ObjectValue appletalkAddress(const ObjectCall&) {
-    constexpr Key network_number = 0x08020005, node_number = 0x08020004;
-    const uint32_t network = dmGetUint32D(network_number, 0), node = dmGetUint32D(node_number, 0);
+    constexpr Key node_number = 0x08020004;
+    const uint32_t network = dmGetUint32D(key_appletalk_network, 0), node = dmGetUint32D(node_number, 0);
     return std::string{static_cast<char>(network >> 8), static_cast<char>(network), static_cast<char>(node)};
 }
 

@@ -2,6 +2,7 @@
 
 #include "datastore/log.h"
 #include "net/sockets/socket.h"
+#include "settings/protocols.h"
 #include "settings/system.h"
 
 namespace vireo {
@@ -29,19 +30,18 @@ int openTransport(const SnmpTransport& transport) {
     return -1;
 }
 
-constexpr Key ipv4_acknowledgement = 0x08090007, ipv6_acknowledgement = 0x08090036;
 const SnmpTransport ipv4_transports[1] = {{snmp::udp_ipv4, "Unable to open socket\n",
                                            "Can't bind server socket\n", family_ipv4, snmp_port,
-                                           key_tcp_ip_state, ipv4_acknowledgement}};
+                                           key_tcp_ip_state, key_tcp_ip_acknowledgement}};
 const SnmpTransport ipv4_notifications[1] = {
     {snmp::notify_ipv4, "Unable to open IPv4 socket for sending out traps\n",
      "Cannot bind SNMP IPv4 Trap Client Socket\n", family_ipv4, notification_port, key_tcp_ip_state,
-     ipv4_acknowledgement, false}};
+     key_tcp_ip_acknowledgement, false}};
 const SnmpTransport ipv6_transports[2] = {
     {snmp::udp_ipv6, "Unable to open IPV6 socket\n", "Can't bind IPV6 server socket\n", family_ipv6, snmp_port,
-     key_ipv6_state, ipv6_acknowledgement},
+     key_ipv6_state, key_ipv6_stack_acknowledgement},
     {snmp::notify_ipv6, "Unable to open IPv6 socket for sending out traps\n",
      "Cannot bind SNMP IPv6 Trap Client Socket\n", family_ipv6, notification_port, key_ipv6_state,
-     ipv6_acknowledgement, false}};
+     key_ipv6_stack_acknowledgement, false}};
 
 } // namespace vireo

@@ -3,6 +3,7 @@
 #include "datastore/dm.h"
 #include "datastore/syslog.h"
 #include "net/ipconfig/host_access.h"
+#include "settings/access.h"
 #include "settings/names.h"
 #include "settings/proxy.h"
 #include "web/connection.h"
@@ -17,7 +18,6 @@ using namespace http;
 
 namespace {
 
-constexpr Key count_denied = 0x084D0002, denied_client = 0x204D0003;
 constexpr char toolkit_proxy[] = "qv Proxy/2.0"; // of the maker's device toolkit
 
 bool isEither(std::string_view text, std::initializer_list<std::string_view> choices) {

@@ -19,7 +19,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_user_configured = 0x88012022;
 constexpr uint32_t endless_lease = 23'587'199; // seconds; longer ones are kept like a manual address
 
 struct MacRecord {
@@ -79,7 +78,7 @@ bool tcpValidateDstMAC(const uint8_t address[6]) {
 
 int isTcpUserConfigured() {
     uint32_t user, method, lease;
-    if (dmGetUint32(key_user_configured, &user) < 0 || dmGetUint32(key_method, &method) < 0 ||
+    if (dmGetUint32(key_config_mode_received, &user) < 0 || dmGetUint32(key_method, &method) < 0 ||
         dmGetUint32(key_dhcp_lease_time, &lease) < 0)
         return -1;
     return user != 0 || method == method_manual || (method == method_dhcp && lease > endless_lease);

@@ -1,5 +1,6 @@
 #include "net/ipconfig/line_values.h"
 
+#include "settings/printing.h"
 #include "settings/system.h"
 
 #include <algorithm>
@@ -11,7 +12,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_extra_ports = 0x88011031, key_extra_port_count = 0x88011034;
 constexpr int most_extra_ports = 2;
 constexpr int not_a_list = static_cast<int>(0xA000000D), bad_index = static_cast<int>(0xA0000010),
               list_full = static_cast<int>(0xA0000012);
@@ -53,20 +53,20 @@ int qvUtilProcess9100RawPortList(TmSession session, Key key, const char* text, i
     uint32_t port;
     const char* end = text + std::strlen(text);
     const auto [stop, error] = std::from_chars(text, end, port);
-    if (key != key_extra_ports || error != std::errc() || stop != end) return not_a_list;
+    if (key != key_extra_port || error != std::errc() || stop != end) return not_a_list;
     if (index != 0) return bad_index;
 
     SessionValues values(session);
     if (port == 0) {
         for (int i = 0; i < most_extra_ports; ++i)
-            if (const int refusal = values.set(key_extra_ports, 0u, i)) return refusal;
+            if (const int refusal = values.set(key_extra_port, 0u, i)) return refusal;
         return values.set(key_extra_port_count, 0u);
     }
     const auto count = static_cast<int>(values.word(key_extra_port_count));
     for (int i = 0; i < count; ++i)
-        if (values.word(key_extra_ports, 0, i) == port) return 0;
+        if (values.word(key_extra_port, 0, i) == port) return 0;
     if (count >= most_extra_ports) return list_full;
-    if (const int refusal = values.set(key_extra_ports, port, count)) return refusal;
+    if (const int refusal = values.set(key_extra_port, port, count)) return refusal;
     return values.set(key_extra_port_count, static_cast<uint32_t>(count + 1));
 }
 

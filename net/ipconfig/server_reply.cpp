@@ -15,6 +15,7 @@
 #include "platform/task.h"
 #include "settings/addresses.h"
 #include "settings/dhcp.h"
+#include "settings/discovery.h"
 #include "settings/names.h"
 #include "settings/printing.h"
 #include "settings/syslog.h"
@@ -30,7 +31,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_slp_client_mode = 0x88012009, key_config_mode_received = 0x88012022;
 constexpr uint32_t status_bad_log_server = 0x45, status_bad_config_server = 0x46, status_bad_options = 0x52;
 constexpr uint32_t endless = 0xFFFFFFFF;
 constexpr size_t longest_host_name = 32, longest_domain_name = 255, longest_file_name = 64;

@@ -102,7 +102,6 @@ constexpr Reason troubles[] = {{0x080B000A, 1, "media-empty-error"},
                                {0x080B000E, 1, "spool-area-full-error"},
                                {0x080B0012, 1, "door-open-error"},
                                {0x080B0014, 1, "other-error"}};
-constexpr Key key_toner = 0x080B000C, key_paused_1 = 0x080B0009, key_paused_2 = 0x080B0007;
 enum PrinterState : int32_t { idle = 3, processing = 4, stopped = 5 };
 
 struct Condition {
@@ -113,8 +112,10 @@ Condition conditionNow(bool is_busy) {
     for (const Reason& one : troubles)
         if (dmGetUint32D(one.key, 0) >= one.least) return {stopped, one.text};
     if (key_link_state.get() != link_ready) return {stopped, "shutdown-error"};
-    if (dmGetUint32D(key_paused_1, 0) || dmGetUint32D(key_paused_2, 0)) return {stopped, "paused-error"};
-    return {is_busy ? processing : idle, dmGetUint32D(key_toner, 0) == 1 ? "toner-low-warning" : "none"};
+    if (dmGetUint32D(key_printer_waits_for_paper, 0) || dmGetUint32D(key_printer_not_ready, 0))
+        return {stopped, "paused-error"};
+    return {is_busy ? processing : idle,
+            dmGetUint32D(key_printer_toner_low, 0) == 1 ? "toner-low-warning" : "none"};
 }
 
 std::string refuse(const Request& request, Status status) {

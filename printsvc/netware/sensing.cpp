@@ -7,6 +7,7 @@
 #include "platform/task.h"
 #include "printsvc/netware/diagnostics.h"
 #include "settings/netware.h"
+#include "settings/network_port.h"
 
 #include <algorithm>
 
@@ -14,7 +15,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_network_link = 0x080C0004;
 constexpr uint32_t link_is_up = 6;
 constexpr uint16_t sensing_socket = 0x4000, sap_socket = 0x0452, file_server = 4;
 enum SapQuery : uint16_t { general_query = 1, nearest_query = 3 };
@@ -38,10 +38,11 @@ void sense() {
     const int descriptor = socket(family_ipx, socket_datagram, 0);
     const sockaddr_nw here{.snw_socket = swap16(sensing_socket)};
     if (descriptor < 0 || bind(descriptor, &here) < 0) return;
-    Waiter waiter{key_ipx_state, key_network_link};
+    Waiter waiter{key_ipx_state, key_port_mac_state};
     SapQuery kind = nearest_query;
     for (uint64_t next = 0; key_ipx_state.get() != ipx_known;) {
-        const bool asks = key_ipx_state.get() == ipx_sensing && dmGetUint32D(key_network_link, 0) == link_is_up;
+        const bool asks =
+            key_ipx_state.get() == ipx_sensing && dmGetUint32D(key_port_mac_state, 0) == link_is_up;
         key_ipx_sensing_rests.set(!asks);
         if (asks && tick64Get() >= next) {
             ask(descriptor, kind);
