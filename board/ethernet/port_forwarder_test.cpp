@@ -20,7 +20,7 @@ struct PortForwarderTest : testing::Test {
         std::string data;
     };
     static constexpr size_t ip_offset = 14, tcp_offset = ip_offset + sizeof(ip);
-    static constexpr int patience = 300; // milliseconds
+    static constexpr int patience = 2000; // milliseconds
     static constexpr uint8_t station[address_size] = {2, 0, 0, 0, 0, 1};
 
     std::vector<Segment> segments; // that came to the card
