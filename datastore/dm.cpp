@@ -298,6 +298,7 @@ static const ConsoleRoutine offers[] = {
     {"dmSetFromString", dmSetFromString},
     {"dmIncrement", dmIncrement},
     {"dmKeys", dmKeys},
+    {"dmSaved", dmSaved},
     {"dmWatch", dmWatch},
 };
 

@@ -39,6 +39,8 @@ TEST(DataStoreConsole, CreatesWritesReadsAndWatchesKeys) {
         {"dmNew 0x10770003", "(0x0)"},
         {"dmPrint 0x10770003", "00 00 "},
         {"dmKeys 0x77", "0x18770002  10 of at most 256 bytes, 1 instances\n"},
+        {"dmNew 0x88770004 \"3\"", "(0x0)"},
+        {"dmSaved", "0x88770004[0] 3 (0x3)\n"},
         {"dmPrint 0x08770009", "failed with error 0x3130005\n"},
     };
     for (const auto& [command, answer] : steps)
