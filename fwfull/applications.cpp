@@ -40,6 +40,7 @@
 #include "startup/image_facts.h"
 #include "startup/sequence.h"
 #include "texts/texts.h"
+#include "web/forms/certificates.h"
 #include "web/ipp_link.h"
 #include "web/printer_facts.h"
 #include "web/printer_sync.h"
@@ -92,6 +93,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"FTP", vireo_ftpPrintInit},
     {"IPP", AppIppInit},
     {"IPP on the web server", initIppLink},
+    {"certificate pages", initCertificatePages},
     {"one password for card and printer", initPrinterSync},
     {"discovery by web services", wsdInit},
 };

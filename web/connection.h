@@ -34,6 +34,8 @@ struct PageState {
     std::map<std::string, std::string> typed; // into the fields of a form that comes back
     int status = 0;                           // why an error page is shown, or 0
     bool makes_certificate = false, signs_out = false;
+    bool is_step = false; // of the wizard that is under way (web/wizard.h)
+    std::string reloads;  // the page's address, when it loads again in a few seconds
     int language = -1;
     std::deque<std::string> texts; // that the kit or a page still points to
 };

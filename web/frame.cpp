@@ -111,8 +111,15 @@ std::string pageLanguage(EwsContext* context) {
 }
 
 uint32_t refreshSeconds(EwsContext* context) {
+    if (!stateOf(context).reloads.empty()) return 5;
     const int seconds = rowOf(context).refresh;
     return seconds < 0 ? key_page_refresh.get() : static_cast<uint32_t>(seconds);
+}
+
+// A page that answers a form is shown under the form's address, which cannot be fetched.
+std::string refreshAddress(EwsContext* context) {
+    const std::string& address = stateOf(context).reloads;
+    return address.empty() ? "" : "; url=" + address;
 }
 
 // ------------------------------------------------------------------------------------------------------- the masthead

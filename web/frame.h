@@ -17,6 +17,7 @@ std::string hostRefusedText(http::EwsContext* context);
 std::string pageHeading(http::EwsContext* context);
 std::string pageLanguage(http::EwsContext* context);
 uint32_t refreshSeconds(http::EwsContext* context);
+std::string refreshAddress(http::EwsContext* context); // "; url=/page.html", or ""
 
 std::string printerName(http::EwsContext* context);
 std::string deviceLine(http::EwsContext* context); // "print-7 / 192.0.2.17 / Acme Model 9"

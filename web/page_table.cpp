@@ -26,6 +26,19 @@ static constexpr PageRow pages[] = {
     {"/tcp_param.htm", text_web_tab_advanced, MenuItem::tcp_ip, &tcp_tabs},
     {"/success_result.htm", text_web_applied, MenuItem::tcp_ip},
 
+    // Certificates
+    {"/websecurity/cert_status1.html", text_web_tab_certificates, MenuItem::authorization, &security_tabs},
+    {"/websecurity/cert_view.html", text_web_tab_certificates, MenuItem::authorization, &security_tabs,
+     "/websecurity/cert_status1.html"},
+    {"/websecurity/cert_option.html", text_cert_wizard, MenuItem::authorization},
+    {"/websecurity/cert_info.html", text_cert_wizard, MenuItem::authorization},
+    {"/websecurity/cert_finish.html", text_cert_wizard, MenuItem::authorization},
+    {"/websecurity/cert_validity.html", text_cert_wizard, MenuItem::authorization},
+    {"/websecurity/cert_install.html", text_cert_wizard, MenuItem::authorization},
+    {"/websecurity/cert_import.htm", text_cert_wizard, MenuItem::authorization},
+    {"/websecurity/cert_export.htm", text_cert_wizard, MenuItem::authorization},
+    {"/websecurity/cert_results.html", text_cert_wizard, MenuItem::authorization},
+
     // Diagnostics
     {"/zt_diag.htm", text_web_statistics, MenuItem::statistics, nullptr, nullptr, -1},
     {"/tcp_diag.htm", text_web_protocol_info, MenuItem::protocols, &protocol_tabs, nullptr, -1},
@@ -68,7 +81,7 @@ static constexpr MenuRow menu[] = {
      0,
      text_web_authorization,
      "Authorization menu item. Displays pages required for authorization.",
-     {"/password.html", "/acl.html"}},
+     {"/password.html", "/websecurity/cert_status1.html", "/acl.html"}},
     {MenuItem::management,
      0,
      text_web_mgmt_protocols,

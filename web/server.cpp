@@ -17,6 +17,7 @@
 #include "web/access.h"
 #include "web/archives.h"
 #include "web/printer_server.h"
+#include "web/wizard.h"
 
 #include <algorithm>
 
@@ -97,6 +98,7 @@ void WebServer::start() {
     ewsInit(hooks());
     installArchives();
     ewsUrlHookRegisterPosition(ewaURLHook, 1);
+    ewsUrlHookRegisterPosition(wizardPage, 2);
     startPrinterServers();
     ewsUrlHookRegisterPosition(hideOwnPages, 100);
     ewsAuthRegister("Master", Authentication::basic);

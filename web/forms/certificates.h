@@ -1,0 +1,51 @@
+#pragma once
+
+// The certificate wizard. It starts from a page, and leads back there. In the security wizard nothing happens to a certificate
+// before that one is finished: what was chosen waits here until then.
+
+#include "kits/http/request.h"
+#include "settings/certificates.h"
+
+#include <string>
+
+namespace vireo {
+
+enum class CertificateTarget { identity, ca };
+
+// A submit callback's answer. `origin` is the page that it leads back to.
+const char* beginCertificates(http::EwsContext* context, CertificateTarget target, const char* origin);
+
+// Inside the security wizard, whose pages call the first; its "Finish" calls the others.
+const char* chooseCertificate(http::EwsContext* context, CertificateTarget target, const char* origin);
+void forgetCertificates();
+bool awaitsCertificate(CertificateTarget target); // something was chosen for it
+bool applyCaCertificate(); // at once, since the login to a switch needs it. True also when there is nothing to do
+bool applyIdentity();      // `key_request_result` tells later what became of it
+
+bool hasCertificate(Key key);
+std::string certificateOwner(Key key); // the subject's common name
+std::string certificateIssuer(Key key);
+std::string certificateEnd(Key key); // its last day
+
+// Registers the uploads; start-up only.
+int initCertificatePages();
+
+// ------------------------------------------------------------------------------------------- for the wizard's pages
+
+bool isCaWizard();
+bool awaitsAnswer(); // a request for a certificate is outstanding
+bool exportsKey();   // the private key may leave the device
+bool deletesCa();
+std::string chosenValidity();
+std::string pendingRequest(); // in PEM
+
+const char*
+certificateResults(http::EwsContext* context); // the results page's frame; it reloads while the device is busy
+RequestResult certificateResult();
+bool hasDownload();
+
+bool certificateRow(http::EwsContext* context); // of the certificate that is viewed
+std::string certificateLabel(http::EwsContext* context);
+std::string certificateText(http::EwsContext* context);
+
+} // namespace vireo

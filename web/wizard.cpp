@@ -1,0 +1,126 @@
+#include "web/wizard.h"
+
+#include "datastore/crypto.h"
+#include "platform/task.h"
+#include "web/connection.h"
+
+#include <algorithm>
+#include <string_view>
+
+namespace vireo {
+
+using namespace http;
+
+namespace {
+
+constexpr int patience = 120; // seconds without a button pressed, after which others may begin
+
+struct Wizard {
+    WizardKind kind = WizardKind::none;
+    uint32_t number = 0; // never 0 while one is under way
+    uint64_t last_activity = 0;
+};
+Wizard wizard;
+
+struct StepPage {
+    std::string_view path;
+    WizardKind kind;
+};
+constexpr StepPage step_pages[] = {
+    {"/websecurity/cert_option.html", WizardKind::certificates},
+    {"/websecurity/cert_info.html", WizardKind::certificates},
+    {"/websecurity/cert_finish.html", WizardKind::certificates},
+    {"/websecurity/cert_validity.html", WizardKind::certificates},
+    {"/websecurity/cert_install.html", WizardKind::certificates},
+    {"/websecurity/cert_import.htm", WizardKind::certificates},
+    {"/websecurity/cert_export.htm", WizardKind::certificates},
+    {"/websecurity/cert_results.html", WizardKind::certificates},
+    {"/websecurity/cert_save.htm", WizardKind::certificates},
+};
+
+const char* cookieName(WizardKind kind) {
+    return kind == WizardKind::firewall ? "ipsecwizardid" : "wizardid";
+}
+
+bool isOwnersBrowser(EwsContext* context) {
+    const char* cookie = ewsContextCookieValue(context, cookieName(wizard.kind));
+    return wizard.number && cookie && cookie == std::to_string(wizard.number);
+}
+
+void noteStep(EwsContext* context) {
+    wizard.last_activity = tick64Get();
+    ewsContextNetHandle(context)->page.is_step = true;
+}
+
+} // namespace
+
+bool startWizard(EwsContext* context, WizardKind kind) {
+    const uint64_t quiet_since = wizard.last_activity + static_cast<uint64_t>(patience * sysClkRateGet());
+    if (wizard.number && !isOwnersBrowser(context) && tick64Get() < quiet_since) return false;
+    uint32_t number = 0;
+    while (number == 0 || number == wizard.number)
+        if (!randomBytes(&number, sizeof number)) return false;
+    wizard = {kind, number, 0};
+    noteStep(context);
+    return true;
+}
+
+bool continueWizard(EwsContext* context, const char* hide) {
+    if (!wizard.number || !hide || hide != std::to_string(wizard.number)) return false;
+    noteStep(context);
+    return true;
+}
+bool continueWizard(EwsContext* context, const char* hide, WizardKind kind) {
+    return wizard.kind == kind && continueWizard(context, hide);
+}
+
+void endWizard() {
+    wizard = {};
+}
+
+bool inWizard(EwsContext* context) {
+    return wizard.number && ewsContextNetHandle(context)->page.is_step;
+}
+WizardKind wizardKind(EwsContext* context) {
+    return inWizard(context) ? wizard.kind : WizardKind::none;
+}
+std::string wizardNumber(EwsContext* context) {
+    return inWizard(context) ? std::to_string(wizard.number) : "";
+}
+std::string wizardCookie(EwsContext* context, bool firewall) {
+    return (wizardKind(context) == WizardKind::firewall) == firewall ? wizardNumber(context) : "";
+}
+
+const char* startPageOf(WizardKind kind) {
+    switch (kind) {
+    case WizardKind::security:
+        return "/welcome.html";
+    case WizardKind::firewall:
+        return "/ipsec_main.htm";
+    default:
+        return "/websecurity/cert_status1.html";
+    }
+}
+
+const char* answerWizardBusy(EwsContext* context) {
+    addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_wizard_busy),
+              ztwebGetNlsStr(context, text_wizard_busy_why));
+    return answerResult(context, startPageOf(wizard.kind));
+}
+
+const char* answerWizardOver(EwsContext* context, WizardKind kind) {
+    addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_wizard_over),
+              ztwebGetNlsStr(context, text_wizard_over_why));
+    return answerResult(context, startPageOf(kind));
+}
+
+const char* wizardPage(EwsContext* context, const char* path) {
+    const auto page = std::ranges::find(step_pages, std::string_view(path), &StepPage::path);
+    if (page == std::end(step_pages)) return nullptr;
+    const bool fits = page->kind == wizard.kind || page->kind == WizardKind::certificates;
+    if (!fits || !isOwnersBrowser(context)) return startPageOf(page->kind);
+    ewsContextNetHandle(context)->page.is_step = true;
+    return nullptr;
+}
+
+} // namespace vireo
