@@ -19,4 +19,6 @@ inline constexpr Setting<bool> key_ws_discovery_enabled{0x88530000};
 inline constexpr Setting<uint32_t> key_ws_discovery_hops{0x88530003};
 inline constexpr Setting<bool> key_xml_services_enabled{0x88510001};
 
+inline constexpr Setting<bool> key_wins_port{0x885E0000}, key_wins_registration{0x885E0001};
+
 } // namespace vireo

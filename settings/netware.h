@@ -34,4 +34,6 @@ inline constexpr Setting<bool> key_pjl_end_of_job{0x08014006},
 inline constexpr Setting<bool> key_pjl_toner_low{0x48030047};
 inline constexpr Setting<uint32_t> key_source_routing{0x880300D0}; // on token ring
 
+inline constexpr Setting<bool> key_remote_configuration{0x880300B4}; // of the card, by NetWare's tools
+
 } // namespace vireo

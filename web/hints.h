@@ -3,6 +3,7 @@
 // For the pages of forms.
 
 #include "kits/http/archive.h"
+#include "settings/system.h"
 #include "texts/texts.h"
 #include "web/page.h"
 
@@ -11,5 +12,6 @@ namespace vireo {
 std::string hint(http::EwsContext* context, int text, Key key); // "0 to 3600 seconds", in the reader's language
 int longest(Key key);                                           // characters of a text
 bool hasSetting(Key key);                                       // in this image
+bool hasStack(uint32_t stacks); // one of these protocol stacks (settings/system.h)
 
 } // namespace vireo

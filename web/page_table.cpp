@@ -25,6 +25,11 @@ static constexpr PageRow pages[] = {
     {"/config_pro.htm", text_web_tab_precedence, MenuItem::tcp_ip, &tcp_tabs},
     {"/tcp_param.htm", text_web_tab_advanced, MenuItem::tcp_ip, &tcp_tabs},
     {"/success_result.htm", text_web_applied, MenuItem::tcp_ip},
+    {"/application_param.htm", text_web_tab_misc, MenuItem::other, &other_tabs},
+    {"/support_param.html", text_web_tab_support, MenuItem::other, &other_tabs},
+    {"/refresh.htm", text_web_tab_refresh, MenuItem::other, &other_tabs},
+    {"/all_protocols.html", text_web_tab_other_protocols, MenuItem::management, &management_tabs},
+    {"/security_reset.html", text_web_tab_restore, MenuItem::security, &wizard_tabs},
 
     // Certificates
     {"/websecurity/cert_status1.html", text_web_tab_certificates, MenuItem::authorization, &security_tabs},
