@@ -14,4 +14,11 @@ int longest(Key key);                                           // characters of
 bool hasSetting(Key key);                                       // in this image
 bool hasStack(uint32_t stacks); // one of these protocol stacks (settings/system.h)
 
+bool isOfManagement(http::EwsContext* context); // the page of SNMP, which has two places in the menu
+
+// The LPD queues that every device has, for an {{each}}
+bool builtInQueue(http::EwsContext* context);
+std::string queueName(http::EwsContext* context);
+std::string queueType(http::EwsContext* context);
+
 } // namespace vireo

@@ -29,6 +29,10 @@ static constexpr PageRow pages[] = {
     {"/support_param.html", text_web_tab_support, MenuItem::other, &other_tabs},
     {"/refresh.htm", text_web_tab_refresh, MenuItem::other, &other_tabs},
     {"/all_protocols.html", text_web_tab_other_protocols, MenuItem::management, &management_tabs},
+    {"/snmp_creds.html?mgmt", text_web_tab_snmp, MenuItem::management, &management_tabs},
+    {"/snmp_creds.html", text_web_tab_snmp, MenuItem::network, &network_tabs},
+    {"/lpd_queues.htm", text_web_tab_lpd, MenuItem::other, &other_tabs},
+    {"/acl.html", text_web_tab_access, MenuItem::authorization, &security_tabs},
     {"/security_reset.html", text_web_tab_restore, MenuItem::security, &wizard_tabs},
 
     // Certificates
@@ -134,6 +138,10 @@ static constexpr TabRow tcp_rows[] = {
     {text_web_tab_summary, "/tcp_summary.htm"},   {text_web_tab_identification, "/network_id.htm"},
     {text_web_tab_ipv4, "/tcpipv4.htm"},          {text_web_tab_ipv6, "/tcpipv6.htm"},
     {text_web_tab_precedence, "/config_pro.htm"}, {text_web_tab_advanced, "/tcp_param.htm"}};
+static constexpr TabRow network_rows[] = {{text_web_ipx, "/netware_param.htm"},
+                                          {text_web_appletalk, "/apple_param.htm"},
+                                          {text_web_dlc, "/dlc_param.htm"},
+                                          {text_web_tab_snmp, "/snmp_creds.html"}};
 static constexpr TabRow management_rows[] = {{text_web_tab_web, "/websecurity/http_mgmt.html"},
                                              {text_web_tab_snmp, "/snmp_creds.html?mgmt"},
                                              {text_web_tab_other_protocols, "/all_protocols.html"}};
@@ -150,7 +158,8 @@ static constexpr TabRow security_rows[] = {{text_web_tab_password, "/password.ht
 static constexpr TabRow protocol_rows[] = {{text_tcp_ip, "/tcp_diag.htm"},
                                            {text_web_memory, "/memory_info.htm"}};
 
-const TabSet tcp_tabs{tcp_rows}, management_tabs{management_rows}, other_tabs{other_rows},
-    wizard_tabs{wizard_rows}, security_tabs{security_rows}, protocol_tabs{protocol_rows};
+const TabSet tcp_tabs{tcp_rows}, network_tabs{network_rows}, management_tabs{management_rows},
+    other_tabs{other_rows}, wizard_tabs{wizard_rows}, security_tabs{security_rows},
+    protocol_tabs{protocol_rows};
 
 } // namespace vireo

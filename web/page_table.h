@@ -28,7 +28,8 @@ enum class MenuItem : int { // numbers that the page sources of old use, too
 };
 
 struct TabSet;
-extern const TabSet tcp_tabs, management_tabs, other_tabs, wizard_tabs, security_tabs, protocol_tabs;
+extern const TabSet tcp_tabs, network_tabs, management_tabs, other_tabs, wizard_tabs, security_tabs,
+    protocol_tabs;
 
 struct PageRow {
     const char* path;

@@ -110,6 +110,10 @@ const std::string* typedText(http::EwsContext* context, const char* control) {
     return found == typed.end() ? nullptr : &found->second;
 }
 
+std::string cellName(const char* field, size_t row) {
+    return std::string(field) + '.' + std::to_string(row + 1);
+}
+
 const char* changeSettings(http::EwsContext* context, const char* page,
                            const std::function<void(SessionValues&)>& stage) {
     ConfigSession session(source_web | session_read_write);

@@ -105,6 +105,21 @@ void showField(http::EwsContext* context, Form& form, const char* Form::*text, u
     form.status.*status |= http::field_served;
 }
 
+// The same in a row of a repeated block. The first row is 0 here and 1 in the page: `id="ip.1"`.
+std::string cellName(const char* field, size_t row);
+template<class Row, class Status, class Slot, class Value>
+void showCell(http::EwsContext* context, Row& cells, Slot Row::*slot, uint8_t Status::*status,
+              const char* field, size_t row, Value value) {
+    const std::string name = cellName(field, row);
+    showField(context, cells, slot, status, name.c_str(), std::move(value));
+}
+inline void noteCell(http::EwsContext* context, const char* field, size_t row, const char* text) {
+    noteTyped(context, cellName(field, row).c_str(), text);
+}
+inline void noteCell(http::EwsContext* context, const char* field, size_t row, int32_t number) {
+    noteTyped(context, cellName(field, row).c_str(), std::to_string(number));
+}
+
 // The caption of a button.
 #define SHOW_BUTTON(context, form, name, text)                                                                 \
     ((form).name = ofRequest(context, ztwebGetNlsStr(context, text)), (form).status.name |= http::field_served)
