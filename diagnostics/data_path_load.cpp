@@ -5,6 +5,7 @@
 #include "diagnostics/embedded_tests.h"
 #include "platform/io.h"
 #include "printerlink/hlio_control.h"
+#include "settings/diagnostics.h"
 #include "settings/printer.h"
 
 #include <string_view>
@@ -13,7 +14,7 @@ namespace vireo {
 
 namespace {
 
-constexpr int report_no_postscript = 0x08490005;
+constexpr int report_no_postscript = key_ping_count;
 
 class DataPathTest final : public LoadJob {
 public:

@@ -6,6 +6,7 @@
 #include "net/sockets/socket.h"
 #include "platform/bytes.h"
 #include "settings/addresses.h"
+#include "settings/diagnostics.h"
 #include "settings/dot1x.h"
 
 #include <algorithm>
@@ -16,7 +17,7 @@ namespace vireo {
 
 namespace {
 
-constexpr int report_no_socket = 0x08490003, report_damaged = 0x08490004;
+constexpr int report_no_socket = key_ping_size, report_damaged = key_ping_timeout;
 
 // 802.1X would close the port when its switch falls silent. What it was is remembered over a restart.
 void switchDot1xOff() {

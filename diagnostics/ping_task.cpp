@@ -8,6 +8,7 @@
 #include "net/sockets/address_text.h"
 #include "page/print_page.h"
 #include "platform/task.h"
+#include "settings/diagnostics.h"
 #include "texts/texts.h"
 
 #include <algorithm>
@@ -21,7 +22,7 @@ namespace vireo {
 
 namespace {
 
-constexpr int report_no_socket = 0x08490001;
+constexpr int report_no_socket = key_diagnostics_tasks;
 
 int runs = 0; // counts them: a ping whose number has passed is over
 

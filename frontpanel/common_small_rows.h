@@ -5,10 +5,12 @@
 #include "frontpanel/functions.h"
 #include "frontpanel/standard_menu.h"
 #include "settings/addresses.h"
+#include "settings/appletalk.h"
 #include "settings/device.h"
 #include "settings/ipv6.h"
 #include "settings/llc.h"
 #include "settings/names.h"
+#include "settings/netware.h"
 #include "settings/printed_pages.h"
 #include "settings/printing.h"
 #include "settings/protocols.h"
@@ -59,11 +61,11 @@ inline int printPage(MenuContext&, const MenuRow&, const MenuValue& value) {
     return key_page_request.set(PageRequest(value.word)) < 0 ? menu_not_done : 0;
 }
 
-constexpr bool (*has_ipx)() = isPresent<0x080300B0>, (*has_appletalk)() = isPresent<0x08020014>,
+constexpr bool (*has_ipx)() = isPresent<key_ipx_package>, (*has_appletalk)() = isPresent<key_appletalk_package>,
                (*has_llc)() = isPresent<key_llc_package>;
 
 constexpr StandardRow ipx[] = {question(text_small_ipx),
-                               value(choiceRow(text_small_frame, 0x48030043, frame_types))};
+                               value(choiceRow(text_small_frame, key_ipx_frame_type, frame_types))};
 constexpr StandardBranch ipx_branch{ipx, text_menu_ipx, 1};
 
 constexpr StandardRow address = value(addressRow(text_small_ip_1, key_ip_address, {.write = stageOwnAddress})),

@@ -1,6 +1,8 @@
 // The menu of the full print server, page by page.
 
 #include "frontpanel/common_rows.h"
+#include "settings/appletalk.h"
+#include "settings/discovery.h"
 #include "settings/firmware.h"
 #include "settings/llc.h"
 #include "settings/netware.h"
@@ -23,7 +25,6 @@ constexpr MenuPageFacts ipx_page{text_menu_ipx, ipx}, appletalk_page{text_menu_a
 
 // ------------------------------------------------------------------------------------------------------------ security
 
-constexpr Key key_agent_enabled = 0x88600001;
 constexpr MenuRow security[] = {
     choiceRow(text_menu_secure_web, key_https_state, https, {readHttps, writeHttps, httpsIsUnknown}),
     choiceRow(text_menu_firewall, 0, keep_disable, {readFirewall, disableFirewall}),
@@ -88,8 +89,8 @@ constexpr MenuPageFacts print_page{text_menu_information, print_rows},
 
 constexpr MenuRow full[] = {pageRow(print_page, printerShowsPages),
                             pageRow(tcp_page),
-                            pageRow(ipx_page, isPresent<0x080300B0>),
-                            pageRow(appletalk_page, isPresent<0x08020014>),
+                            pageRow(ipx_page, isPresent<key_ipx_package>),
+                            pageRow(appletalk_page, isPresent<key_appletalk_package>),
                             pageRow(dlc_page, isPresent<key_llc_package>),
                             pageRow(security_page),
                             pageRow(diagnostics_page),

@@ -13,6 +13,7 @@
 #include "settings/network_port.h"
 #include "settings/printed_pages.h"
 #include "settings/printer.h"
+#include "settings/protocols.h"
 #include "settings/system.h"
 #include "settings/web.h"
 
@@ -49,11 +50,11 @@ int stageYes(MenuContext& context, const MenuRow& row, const MenuValue& value) {
 // All switches are bits of one setting.
 static uint32_t stackOf(const MenuRow& row) {
     switch (row.key) {
-    case 0x08090001:
+    case key_ipx_stack_state:
         return stack_ipx;
     case key_llc_state:
         return stack_llc;
-    case 0x08090004:
+    case key_appletalk_state:
         return stack_appletalk;
     case key_ipv6_state:
         return stack_ipv6;

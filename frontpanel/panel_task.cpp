@@ -7,6 +7,7 @@
 #include "page/page.h"
 #include "platform/io.h"
 #include "platform/task.h"
+#include "settings/device.h"
 #include "settings/printer.h"
 
 #include <utility>
@@ -15,7 +16,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Setting<bool> key_fmp_enabled{0x08320008};
 constexpr Setting<std::string> key_custom_ssid{0x98320002}; // a wireless network's name, kept for the menus
 
 constexpr SettingFacts settings[] = {{.key = key_fmp_enabled, .initial = 1},

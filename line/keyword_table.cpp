@@ -1,8 +1,10 @@
 // Every keyword of telnet and of the parameter file, with what people read about it. The order is that of the screens.
 
+#include "datastore/logging_manager.h"
 #include "line/keywords.h"
 
 #include "net/ipconfig/capabilities.h"
+#include "printsvc/print_statistics.h"
 #include "settings/access.h"
 #include "settings/addresses.h"
 #include "settings/appletalk.h"
@@ -121,8 +123,8 @@ constexpr qvLoamOpt table[] = {
             everywhere, is9100Print),
     setting("ftp-printing ftp-config ftp", key_ftp_printing, section_print_options, "FTP Printing", on_off,
             not_exported, isFTPPrint),
-    setting("ipp/ipps-printing ipps-printing ipp-printing ipp-config ipp", 0x88012006, section_print_options,
-            "IPP/IPPS Printing", on_off, everywhere, isIPPPrint),
+    setting("ipp/ipps-printing ipps-printing ipp-printing ipp-config ipp", key_ipp_connections,
+            section_print_options, "IPP/IPPS Printing", on_off, everywhere, isIPPPrint),
     setting("lpd-printing lpd-config lpd", key_lpd_enabled, section_print_options, "LPD Printing", on_off,
             everywhere, printsByLpd),
     setting("lpd-turbo", key_lpd_answers_refused, section_print_options, "LPD Turbo", on_off, expert,
@@ -130,7 +132,7 @@ constexpr qvLoamOpt table[] = {
     setting("port", key_selected_port, section_print_options, "Port", "integer (1..3)", everywhere, prints),
     setting("banner", key_lpd_banner, section_print_options, "LPD Banner Page", on_off, everywhere,
             printsByLpd),
-    setting("ipp-job-acct", 0x88012025, section_print_options, "IPP Job Accounting", on_off, everywhere,
+    setting("ipp-job-acct", key_job_accounting, section_print_options, "IPP Job Accounting", on_off, everywhere,
             isIPPPrint),
     setting("interlock interlock-mode", key_interlock, section_print_options, "Interlock", "integer (0..3)",
             expert, prints),
@@ -211,8 +213,8 @@ constexpr qvLoamOpt table[] = {
     setting("stateless-dhcpv4", key_stateless_dhcp, section_tcp_other, "Stateless DHCPv4", on_off),
 
     setting("last-config-ip", key_last_config_ip, section_diagnostics, "Last Config IP", "", counter),
-    setting("tcp-refused", 0x084D0001, section_diagnostics, "TCP Conns Refused", "", counter),
-    setting("tcp-denied", 0x084D0002, section_diagnostics, "TCP Access Denied", "", counter),
+    setting("tcp-refused", count_refused, section_diagnostics, "TCP Conns Refused", "", counter),
+    setting("tcp-denied", count_denied, section_diagnostics, "TCP Access Denied", "", counter),
     setting("dhcp-lease-time", key_dhcp_lease_time, section_diagnostics, "DHCP Lease Time", "", counter),
     setting("dhcp-renew-time", key_dhcp_renew_time, section_diagnostics, "DHCP Renew Time", "", counter),
     setting("dhcp-rebind-time", key_dhcp_rebind_time, section_diagnostics, "DHCP Rebind Time", "", counter),
@@ -278,7 +280,7 @@ constexpr qvLoamOpt table[] = {
     setting("dlc/llc-config dlc/llc", key_llc_state, section_dlc, "DLC/LLC", on_off, everywhere, printsOverLlc),
     setting("strict-8022", key_llc_strict, section_dlc, "Strict 802.2", on_off, by_telnet, printsOverLlc),
 
-    setting("panic-behavior", 0x89310001, section_other, "Panic Behavior",
+    setting("panic-behavior", cKeyLmErrorBehavior, section_other, "Panic Behavior",
             "NONE_SUPPORTED, DUMP_AND_REBOOT, JUST_REBOOT,\n      DUMP_AND_HALT, JUST_HALT, "
             "FULL_DUMP_AND_REBOOT,\n   "
             "   "

@@ -21,8 +21,7 @@ namespace {
 
 // ---------------------------------------------------------------------------------------------------- IPX and NetWare
 
-constexpr Key key_ipx_package = 0x080300B0, key_queue_server = 0x080300B1;
-constexpr Key key_ipx_ready = 0x08030019, key_netware_status = 0x08030000; // ready: 2
+constexpr Key key_ipx_ready = 0x08030019; // ready: 2
 constexpr Key key_source_routing = 0x080C0802, key_attached_server = 0x10032200;
 enum Mode : uint32_t { queue_server = 1, remote_printer = 2 };
 
@@ -97,8 +96,6 @@ void sectionNovellNetWare(SectionText& lines) {
 }
 
 // ----------------------------------------------------------------------------------------------------------- AppleTalk
-
-constexpr Key key_appletalk_package = 0x08020014;
 
 void sectionProtocolAppleTalk(SectionText& lines) {
     constexpr Key key_types[] = {key_peripheral_type_1, key_peripheral_type_2};

@@ -8,6 +8,7 @@
 #include "policy/records.h"
 #include "settings/addresses.h"
 #include "settings/certificates.h"
+#include "settings/discovery.h"
 #include "settings/dot1x.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
@@ -24,7 +25,7 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_agent_status = 0x10600006, key_agent_trusted = 0x88600002;
+constexpr Key key_agent_status = 0x10600006;
 
 bool exists(Key key) {
     return dmKeyMaxSize(key) > 0;

@@ -1,14 +1,12 @@
 #include "page/usb_printer.h"
 
 #include "datastore/dm.h"
+#include "settings/printer.h"
 #include "texts/texts.h"
 
 namespace vireo {
 
 namespace {
-
-constexpr Key key_attachment = 0x080B0045;
-constexpr Key key_port_manufacturer = 0x180B004A, key_port_model = 0x180B0049, key_port_commands = 0x180B004B;
 
 // The devices behind the port's hub: how many there are, and for each its port and whether it is there.
 constexpr Key key_devices = 0x080D0001, key_device_port = 0x080D0003, key_device_present = 0x080D0004;

@@ -55,13 +55,13 @@ struct Protocol {
 };
 enum { novell, llc, tcp, atalk, ftp, direct_mode, ipp, protocol_count };
 constexpr Protocol protocols[protocol_count] = {
-    {0x080300B1, 0x080300B2, type_novell_server, key_ipx_stack_state},
-    {0x080900DC, 0, type_llc, key_llc_state},
+    {key_queue_server, 0x080300B2, type_novell_server, key_ipx_stack_state},
+    {key_llc_package, 0, type_llc, key_llc_state},
     {0, 0, type_tcp, key_tcp_ip_state},
     {0x08020013, 0, type_atalk, key_appletalk_state, 2},
-    {0x080900EA, 0, type_ftp, key_ftp_printing},
+    {key_ftp_state, 0, type_ftp, key_ftp_printing},
     {0x080300B3, 0, type_spx, 0},
-    {0x080900EC, 0, type_other, key_ipp_connections},
+    {key_ipp_state, 0, type_other, key_ipp_connections},
 };
 
 bool canRead(Key key) {

@@ -32,7 +32,7 @@ constexpr Key words[] = {
     key_printer_door_open,
     key_printer_prints,
     key_printer_output_full,
-    0x080B0015,
+    key_printer_low_power,
     0x080B001B,
     key_printer_class,
     key_protocol_level,
@@ -52,7 +52,7 @@ constexpr Key words[] = {
     key_printer_language,
     key_languages,
     0x080B0041,
-    0x080B0043,
+    key_job_timeout,
     0x080B004D,
     key_checksum_channel,
     key_menu_version,
@@ -75,8 +75,9 @@ constexpr Text texts[] = {
     {key_peripheral_type_1, name_size},  {key_peripheral_type_2, name_size},
     {key_peripheral_type_3, name_size},  {key_printer_model, name_size},
 };
-constexpr Text texts_of_type_6[] = {
-    {0x180B0049, long_name_size}, {0x180B004A, long_name_size}, {0x180B004B, long_name_size}};
+constexpr Text texts_of_type_6[] = {{key_port_model, long_name_size},
+                                    {key_port_manufacturer, long_name_size},
+                                    {key_port_commands, long_name_size}};
 
 void setOwnName(const char* name) {
     dmSetString(key_peripheral_name, name);
@@ -120,7 +121,7 @@ void BpDataMgr::Register(uint32_t backplane_type) const {
         text(row);
     if (backplane_type == type_2 || backplane_type == type_6) word(0x080B0042, 0);
     if (backplane_type != type_6) return;
-    word(0x080B0045, 1);
+    word(key_attachment, 1);
     for (Key key : words_of_type_6)
         word(key, 0);
     for (const Text& row : texts_of_type_6)

@@ -41,7 +41,7 @@ constexpr Key status_keys[] = {
     key_printer_door_open,
     key_printer_prints,
     key_printer_output_full,
-    0x080B0015,
+    key_printer_low_power,
 };
 constexpr int status_paper = 2, status_jam = 8, status_page_too_complex = 10, status_memory = 11;
 

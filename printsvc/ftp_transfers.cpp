@@ -23,9 +23,10 @@ constexpr char lost[] = "Data connection error.", lost_reason[] = "unknown error
 constexpr struct {
     Key key;
     const char* word;
-} printer_states[] = {{0x080B0012, "cover open"},   {0x080B000B, "paper jam"},     {0x080B000A, "need paper"},
-                      {0x080B000C, "toner out"},    {0x080B000D, "print overrun"}, {0x080B000E, "memory out"},
-                      {0x080B0014, "output error"}, {0x080B0007, "offline"}};
+} printer_states[] = {{key_printer_door_open, "cover open"},     {key_printer_paper_jam, "paper jam"},
+                      {key_printer_paper_out, "need paper"},     {key_printer_toner_low, "toner out"},
+                      {key_printer_page_punt, "print overrun"},  {key_printer_memory_out, "memory out"},
+                      {key_printer_output_full, "output error"}, {key_printer_not_ready, "offline"}};
 
 const char* ftp_get_printer_state() {
     if (key_link_state.get() != link_ready) return "printer disconnected";

@@ -10,10 +10,18 @@
 #include "platform/task.h"
 #include "policy/services.h"
 #include "settings/addresses.h"
+#include "settings/appletalk.h"
+#include "settings/card.h"
+#include "settings/device.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
+#include "settings/netware.h"
+#include "settings/network_port.h"
 #include "settings/printing.h"
 #include "settings/proxy.h"
+#include "settings/snmp.h"
+#include "settings/system.h"
+#include "settings/web.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -399,40 +407,40 @@ int noFunction(const Fact&, std::string_view, std::string& answer) {
 }
 
 constexpr Fact facts[] = {
-    {0x03, 0x900C0000, hexadecimal, 13},
+    {0x03, key_mac_address, hexadecimal, 13},
     {0x04, key_domain_name, fullHostName, 256},
     {0x05, key_primary_dns, socketAddress, 16},
     {0x06, key_ip_address, address, 4},
-    {0x07, 0x58030037, text, 33},
-    {0x0A, 0x18090016, text, 8},
-    {0x0B, 0x18090014, text, 8},
-    {0x0C, 0x18090017, text, 18},
-    {0x0D, 0x080C0004, word, 4},
+    {0x07, key_netware_unit_name, text, 33},
+    {0x0A, cKeyVrPartNum, text, 8},
+    {0x0B, cKeyVrFwRev, text, 8},
+    {0x0C, cKeyVrMfgId, text, 18},
+    {0x0D, key_port_mac_state, word, 4},
     {0x0E, key_subnet_mask, address, 4},
     {0x0F, key_default_gateway, address, 4},
-    {0x10, 0x080C0201, word, 4},
-    {0x11, 0x080C0204, word, 4},
-    {0x12, 0x080C020A, word, 4},
-    {0x13, 0x080C0301, word, 4},
-    {0x14, 0x080C0306, word, 4},
-    {0x15, 0x080C030A, word, 4},
+    {0x10, key_port_in_packets, word, 4},
+    {0x11, key_port_in_errors, word, 4},
+    {0x12, key_port_in_framing_errors, word, 4},
+    {0x13, key_port_out_packets, word, 4},
+    {0x14, key_port_out_collisions, word, 4},
+    {0x15, key_port_out_late_collisions, word, 4},
     {0x16, key_syslog_server, address, 4},
     {0x17, key_method_in_effect, word, 4},
     {0x18, key_idle_timeout, word, 4},
     {0x19, 0, ipv4Configuration, 24},
-    {0x1A, 0x18020002, text, 33},
-    {0x1D, 0x980A0003, text, 256},
+    {0x1A, key_appletalk_name, text, 33},
+    {0x1D, key_location, text, 256},
     {0x1F, key_primary_wins, socketAddress, 16},
     {0x20, key_port_closed, portStatus, 4},
     {0x21, 0, hostByName, 256},
     {0x22, 0, hostByAddress, 256},
-    {0x23, 0x98300012, text, 255},
-    {0x24, 0x88300011, word, 4},
-    {0x25, 0x98300013, text, 64},
-    {0x26, 0x98300014, text, 32},
-    {0x27, 0x98300015, text, 255},
-    {0x28, 0x98501004, fullHostName, 256},
-    {0x29, 0x9050100B, ipv6NameServers, 32},
+    {0x23, key_proxy_server, text, 255},
+    {0x24, key_proxy_port, word, 4},
+    {0x25, key_proxy_user, text, 64},
+    {0x26, key_proxy_password, text, 32},
+    {0x27, key_proxy_exceptions, text, 255},
+    {0x28, key_ipv6_domain_name, fullHostName, 256},
+    {0x29, key_ipv6_dns_servers, ipv6NameServers, 32},
     {0x2A, 0, ipv6Routers, 64},
     {0x2B, 0, addressInformation, 1024},
     {0x2C, 0, nameInformation, 292},
@@ -441,7 +449,7 @@ constexpr Fact facts[] = {
     {0x30, key_secondary_dns, socketAddress, 16},
     {0x31, key_dns_search_list, searchList, 512},
     {0x33, 0, nameServerQuery, 1024},
-    {0x34, 0x08320008, word, 4},
+    {0x34, key_fmp_enabled, word, 4},
     {0x35, 0, noFunction, 4},
 };
 

@@ -8,11 +8,14 @@
 #include "policy/records.h"
 #include "security/certificate_settings.h"
 #include "security/sec_utils.h"
+#include "settings/discovery.h"
 #include "settings/dot1x.h"
 #include "settings/names.h"
 #include "settings/printing.h"
 #include "settings/snmp.h"
+#include "settings/snmp_users.h"
 #include "settings/tcp_ip.h"
+#include "settings/telnet.h"
 #include "settings/web.h"
 
 #include <functional>
@@ -33,17 +36,17 @@ constexpr Reset access[] = {
     {key_web_checks_access, 0},
     {key_access_count, 0},
     {key_https_state, https_allowed},
-    {0x080A0032, 1}, // no SNMPv3 users
+    {key_snmp_restore_defaults, 1}, // no SNMPv3 users
     {key_snmp_enabled, 1},
-    {0x880A0031, 1}, // the default community name
-    {0x88012100, 1}, // new firmware over FTP
-    {0x8801200E, 1}, // mDNS
-    {0x88530000, 1}, // web services discovery
+    {key_default_community_enabled, 1}, // the default community name
+    {key_ftp_download, 1},              // new firmware over FTP
+    {key_mdns_enabled, 1},              // mDNS
+    {key_ws_discovery_enabled, 1},      // web services discovery
 };
 constexpr Reset dot1x[] = {
-    {0x88018005, 0}, // methods
-    {0x884A0001, 0}, // on or off
-    {0x884A0002, 0}, // what to do after a failure
+    {key_eap_methods, 0},          // methods
+    {key_dot1x_enabled, 0},        // on or off
+    {key_dot1x_failure_action, 0}, // what to do after a failure
     {key_cipher_strength, cipher_strength_low},
     {key_dot1x_initialise, 1},
 };
@@ -55,22 +58,24 @@ constexpr Reset firewall[] = {
 constexpr Reset services[] = {
     {key_signature_hash, hash_sha256},
     {key_tls_versions, tls_1_0 | tls_1_1 | tls_1_2},
-    {0x88560001, 1}, // printing over web services
-    {0x88012008, 1}, // SLP
+    {0x88560001, 1},      // printing over web services
+    {key_slp_enabled, 1}, // SLP
     {key_ipv4_multicast, 1},
-    {0x88012007, 1}, // telnet
-    {0x88510001, 1}, // the device-data service
-    {0x880300B4, 1}, // remote configuration over IPX
-    {0x885E0000, 1}, // WINS port
-    {0x885E0001, 1}, // WINS registration
-    {0x88012103, 1}, // the parameter file that a BOOTP server names
+    {key_telnet_enabled, 1},       // telnet
+    {key_xml_services_enabled, 1}, // the device-data service
+    {0x880300B4, 1},               // remote configuration over IPX
+    {0x885E0000, 1},               // WINS port
+    {0x885E0001, 1},               // WINS registration
+    {key_fetch_bootp_file, 1},     // the parameter file that a BOOTP server names
     {key_second_port_enabled, 1},
 };
 constexpr struct {
     Key key;
     bool (*can)();
-} print_services[] = {
-    {0x8801200C, is9100Print}, {0x8801200B, isLPDPrint}, {0x88012006, isIPPPrint}, {0x8801200A, isFTPPrint}};
+} print_services[] = {{key_raw_port_enabled, is9100Print},
+                      {key_lpd_enabled, isLPDPrint},
+                      {key_ipp_connections, isIPPPrint},
+                      {key_ftp_printing, isFTPPrint}};
 
 class Stage {
 public:
@@ -100,7 +105,7 @@ public:
     Stage& whoGetsIn() {
         for (int index = 0; index < dmNumObjects(key_access_list); ++index)
             zeros(key_access_list, sizeof(AccessEntry), index);
-        return all(access).noText(0x980A0000).noText(0x980A0001); // both community names
+        return all(access).noText(key_set_community).noText(key_get_community); // both community names
     }
 
     int result() const { return result_; }

@@ -17,4 +17,10 @@ inline constexpr int most_access_entries = 10;
 // Who was turned away
 inline constexpr Key count_denied = 0x084D0002, denied_client = 0x204D0003;
 
+// Who configured the device, and who broke jobs off
+inline constexpr Key count_closed_by_manager = 0x084D000A, configuring_manager = 0x204D000C,
+                     configuring_port = 0x084D000D, closing_manager = 0x204D000E, closing_port = 0x084D000F;
+inline constexpr Key key_time_of_last_configuration = 0x084D0015;
+inline constexpr Key latest_lpd_client = 0x204D0012;
+
 } // namespace vireo

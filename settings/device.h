@@ -38,4 +38,7 @@ static_assert(sizeof(ClientId) == 15);
 inline constexpr Setting<ClientId> key_client_id{0x910C000C}; // under which the front panel knows the card
 inline constexpr Key key_factory_address = 0x900C000D; // of the card that last started with these settings
 
+inline constexpr Setting<bool> key_fmp_enabled{
+    0x08320008}; // the printer may ask for the network menu of its panel
+
 } // namespace vireo

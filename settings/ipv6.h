@@ -47,5 +47,6 @@ inline constexpr Setting<uint32_t> key_ipv6_app_acknowledgement{0x08501009};
 inline constexpr Key key_ipv6_protocol = 0x08090037;                     // switches the stack's IPv6 on and off
 inline constexpr Key key_ipv6_manager_command = 0x10501007;              // from the system manager
 inline constexpr Setting<uint32_t> key_ipv6_address_updates{0x0850100D}; // that the stack reported, counted
+inline constexpr Key key_dhcpv6_started = 0x084D0029;
 
 } // namespace vireo

@@ -32,7 +32,9 @@ inline constexpr uint32_t pjl_banner = 1, pjl_end_of_job = 2;
 inline constexpr Setting<bool> key_pjl_end_of_job{0x08014006},
     key_pjl_banner{0x08014007}; // names of those bits, without a value
 inline constexpr Setting<bool> key_pjl_toner_low{0x48030047};
-inline constexpr Setting<uint32_t> key_source_routing{0x880300D0}; // on token ring
+inline constexpr Setting<uint32_t> key_source_routing{0x880300D0};                // on token ring
+inline constexpr Key key_ipx_package = 0x080300B0, key_queue_server = 0x080300B1; // the services run
+inline constexpr Key key_netware_status = 0x08030000;
 
 inline constexpr Setting<bool> key_remote_configuration{0x880300B4}; // of the card, by NetWare's tools
 

@@ -71,4 +71,9 @@ inline constexpr Key key_parse_checksums = 0x880B0061;
 inline constexpr Key key_checksum_channel = 0x080B005A; // 0: every channel
 inline constexpr Key key_page_checksum = 0x580B0062;
 
+// How it is attached, and what it says there
+inline constexpr Key key_attachment = 0x080B0045;
+inline constexpr Key key_port_model = 0x180B0049, key_port_manufacturer = 0x180B004A,
+                     key_port_commands = 0x180B004B;
+
 } // namespace vireo

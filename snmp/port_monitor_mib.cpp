@@ -33,10 +33,10 @@ struct PrintService {
 };
 constexpr PrintService services[] = {
     {key_raw_port_enabled, "socket://", ":9100", channel_port_9100, 9100, true},
-    {0x8801200B, "lpr://", "/", channel_port_9100, 515, true},
-    {0x88012006, "http://", "/ipp/port1", channel_ipp, 631, false},
+    {key_lpd_enabled, "lpr://", "/", channel_port_9100, 515, true},
+    {key_ipp_connections, "http://", "/ipp/port1", channel_ipp, 631, false},
     {0x88560001, "http://", ":3910", channel_port_9100, 3910, false},
-    {0x8801200A, "http://", ":20", channel_port_9100, 20, true},
+    {key_ftp_printing, "http://", ":20", channel_port_9100, 20, true},
 };
 constexpr int lpd = 1;
 

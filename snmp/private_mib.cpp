@@ -8,14 +8,21 @@
 #include "printsvc/print_statistics.h"
 #include "printsvc/raw_port.h"
 #include "security/secure_storage.h"
+#include "settings/access.h"
 #include "settings/addresses.h"
+#include "settings/appletalk.h"
 #include "settings/card.h"
 #include "settings/certificates.h"
+#include "settings/device.h"
 #include "settings/dhcp.h"
+#include "settings/discovery.h"
+#include "settings/dot1x.h"
 #include "settings/enterprise.h"
 #include "settings/firmware.h"
 #include "settings/ipv6.h"
+#include "settings/llc.h"
 #include "settings/names.h"
+#include "settings/netware.h"
 #include "settings/network_port.h"
 #include "settings/printer.h"
 #include "settings/printing.h"
@@ -24,6 +31,7 @@
 #include "settings/snmp_users.h"
 #include "settings/system.h"
 #include "settings/tcp_ip.h"
+#include "settings/telnet.h"
 #include "settings/web.h"
 #include "snmp/private_values.h"
 #include "startup/protocol_switches.h"
@@ -42,7 +50,7 @@ static constexpr MibObject objects[] = {
     {"3.9.1.1.6", "devStatusPapStatus", access_read, tag_octets, {key_job_status}},
     {"3.9.1.1.7", "devStatusId", access_read, tag_octets, {key_device_id}},
     {"3.9.1.1.9", "devStatusNlsCode", access_read, tag_integer, {key_printer_language}},
-    {"3.9.1.1.10", "devStatusJobTimeout", access_both, tag_integer, {0x080B0043}},
+    {"3.9.1.1.10", "devStatusJobTimeout", access_both, tag_integer, {key_job_timeout}},
     {"3.9.1.1.12", "devStatusLaaSupport", access_read, tag_integer, {.read = constant<0>}},
     {"3.9.1.1.13",
      "devPassword",
@@ -151,7 +159,7 @@ static constexpr MibObject objects[] = {
      "ieee8023MacControlFieldErrors",
      access_read,
      tag_counter32,
-     {.key = 0x08040003, .rows = oneRow}},
+     {.key = key_llc_bad_frames, .rows = oneRow}},
     {"4.1.1.1.18",
      "ieee8023MacUnknownProtocolErrors",
      access_read,
@@ -285,7 +293,7 @@ static constexpr MibObject objects[] = {
     {"4.3.4.12", "qnConnsPort", access_read, tag_integer, {present_client_port}},
     {"4.3.4.13", "qnConnsPeriphClose", access_read, tag_integer, {count_closed_by_printer}},
     {"4.3.4.14", "qnConnsIdleTimeouts", access_read, tag_integer, {count_idle}},
-    {"4.3.4.15", "qnConnsNmClose", access_read, tag_integer, {0x084D000A}},
+    {"4.3.4.15", "qnConnsNmClose", access_read, tag_integer, {count_closed_by_manager}},
     {"4.3.4.16", "qnConnsBytesRecvds", access_read, tag_counter32, {bytes_received}},
     {"4.3.4.17", "qnConnsBytesSents", access_read, tag_counter32, {bytes_sent}},
 
@@ -312,7 +320,7 @@ static constexpr MibObject objects[] = {
     {"4.3.5.13", "qnCfgDefaultGateway", access_both, tag_ip_address, {key_default_gateway}},
     {"4.3.5.16", "qnCfgDomainName", access_both, tag_octets, {key_domain_name}},
     {"4.3.5.17", "qnCfgSlpTtl", access_both, tag_integer, {key_ttl_slp}},
-    {"4.3.5.18", "qnCfgIPP", access_both, tag_integer, {0x88012006}},
+    {"4.3.5.18", "qnCfgIPP", access_both, tag_integer, {key_ipp_connections}},
     {"4.3.5.19", "qnCfgMailServerUrl", access_both, tag_octets, {key_smtp_server}},
     {"4.3.5.20", "qnCfgColdReset", access_both, tag_integer, {.read = constant<0>, .change = changeColdReset}},
     {"4.3.5.21", "qnCfgDNSNameServerId", access_both, tag_ip_address, {key_primary_dns}},
@@ -328,7 +336,7 @@ static constexpr MibObject objects[] = {
      access_both,
      tag_integer,
      {.read = extraPort<1>, .change = changeExtraPort<1>}},
-    {"4.3.5.26", "qnCfgPort", access_both, tag_integer, {0x08012012}},
+    {"4.3.5.26", "qnCfgPort", access_both, tag_integer, {key_selected_port}},
     {"4.3.5.27", "qnCfgUserTimeout", access_both, tag_integer, {key_user_timeout}},
     {"4.3.5.28", "qnCfgPasswd1Verify", access_both, tag_octets, {.read = emptyText, .change = checkPassword}},
     {"4.3.5.29", "qnCfgPasswd1", access_both, tag_octets, {.key = key_admin_password, .read = disguised}},
@@ -341,9 +349,9 @@ static constexpr MibObject objects[] = {
     {"4.3.5.40", "qnCfgSnmpDefaultReadCmnty", access_both, tag_integer, {key_default_community_enabled}},
     {"4.3.5.41", "qnCfgUseDefaultAutoIP", access_both, tag_integer, {key_default_ip}},
     {"4.3.5.42", "qnCfgDhcpWithDefault", access_both, tag_integer, {key_default_ip_dhcp}},
-    {"4.3.5.44", "qnCfgMDnsServiceName", access_both, tag_octets, {0x18470001}},
-    {"4.3.5.45", "qnCfgMDnsHighestPriorityService", access_both, tag_integer, {0x08470004}},
-    {"4.3.5.46", "qnCfgMDnsDomainName", access_read, tag_octets, {0x98470002}},
+    {"4.3.5.44", "qnCfgMDnsServiceName", access_both, tag_octets, {key_mdns_name}},
+    {"4.3.5.45", "qnCfgMDnsHighestPriorityService", access_both, tag_integer, {key_mdns_service}},
+    {"4.3.5.46", "qnCfgMDnsDomainName", access_read, tag_octets, {key_mdns_domain}},
     {"4.3.5.47", "qnCfgDNSNameServerIdSecondary", access_both, tag_ip_address, {key_secondary_dns}},
     {"4.3.5.49", "qnCfgIPv6DomainName", access_both, tag_octets, {key_ipv6_domain_name}},
     {"4.3.5.50", "qnCfgIPv6ConfigState", access_read, tag_integer, {loamKeyTcpConfigTCPIPv6State}},
@@ -383,7 +391,7 @@ static constexpr MibObject objects[] = {
      tag_octets,
      {.read = precedence, .change = changePrecedence}},
     {"4.3.5.60", "qnCfgDnsSuffixListNum", access_read, tag_integer, {key_dns_suffixes}},
-    {"4.3.5.62", "qnCfgSLPKeepAliveTime", access_both, tag_integer, {0x88012020}},
+    {"4.3.5.62", "qnCfgSLPKeepAliveTime", access_both, tag_integer, {key_slp_keep_alive}},
     {"4.3.5.63", "qnCfgAsset_2", access_both, tag_octets, {key_asset_number_2}},
     {"4.3.5.64", "qnCfgAsset_3", access_both, tag_octets, {key_asset_number_3}},
     {"4.3.5.66",
@@ -486,11 +494,15 @@ static constexpr MibObject objects[] = {
     {"4.3.6.15", "qnTcpLpdDefaultQueueName", access_both, tag_octets, {key_lpd_default_queue}},
 
     // Control
-    {"4.3.7.1", "qnCtlReconfigIP", access_read, tag_ip_address, {0x204D000C}},
-    {"4.3.7.2", "qnCtlReconfigPort", access_read, tag_integer, {0x084D000D}},
-    {"4.3.7.3", "qnCtlReconfigTime", access_read, tag_timeticks, {.key = 0x084D0015, .read = timeSince}},
-    {"4.3.7.4", "qnCtlCloseIP", access_read, tag_ip_address, {0x204D000E}},
-    {"4.3.7.5", "qnCtlClosePort", access_read, tag_integer, {0x084D000F}},
+    {"4.3.7.1", "qnCtlReconfigIP", access_read, tag_ip_address, {configuring_manager}},
+    {"4.3.7.2", "qnCtlReconfigPort", access_read, tag_integer, {configuring_port}},
+    {"4.3.7.3",
+     "qnCtlReconfigTime",
+     access_read,
+     tag_timeticks,
+     {.key = key_time_of_last_configuration, .read = timeSince}},
+    {"4.3.7.4", "qnCtlCloseIP", access_read, tag_ip_address, {closing_manager}},
+    {"4.3.7.5", "qnCtlClosePort", access_read, tag_integer, {closing_port}},
     {"4.3.7.7",
      "qnCtlCloseConnection",
      access_both,
@@ -516,9 +528,9 @@ static constexpr MibObject objects[] = {
     {"4.3.7.16", "qnCtlBpDisableLCB", access_both, tag_integer, {key_phantom_end_of_job}},
     {"4.3.7.17", "qnCtlBpTknobCommandRequest", access_both, tag_octets, {0x580B4200}},
     {"4.3.7.18", "qnCtlBpTknobCommandResponse", access_read, tag_octets, {0x180B4201}},
-    {"4.3.7.19", "qnCtlTelnet", access_both, tag_integer, {0x88012007}},
+    {"4.3.7.19", "qnCtlTelnet", access_both, tag_integer, {key_telnet_enabled}},
     {"4.3.7.20", "qnCtlFTP", access_both, tag_integer, {.read = ftpSwitches, .change = changeFtpSwitches}},
-    {"4.3.7.21", "qnCtlSLP", access_both, tag_integer, {0x88012008}},
+    {"4.3.7.21", "qnCtlSLP", access_both, tag_integer, {key_slp_enabled}},
     {"4.3.7.22", "qnCtlLPD", access_both, tag_integer, {key_lpd_enabled}},
     {"4.3.7.23", "qnCtlLPDTurbo", access_both, tag_integer, {key_lpd_answers_refused}},
     {"4.3.7.24", "qnCtl9100", access_both, tag_integer, {key_raw_port_enabled}},
@@ -526,7 +538,7 @@ static constexpr MibObject objects[] = {
     {"4.3.7.26", "qnCtlSyslog", access_both, tag_integer, {key_syslog_enabled}},
     {"4.3.7.27", "qnCtlSnmpAccess", access_both, tag_integer, {key_snmp_access}},
     {"4.3.7.28", "qnCtlSnmpV3InitAccount", access_both, tag_integer, {key_snmp_account_state}},
-    {"4.3.7.29", "qnCtlmDNS", access_both, tag_integer, {0x8801200E}},
+    {"4.3.7.29", "qnCtlmDNS", access_both, tag_integer, {key_mdns_enabled}},
     {"4.3.7.30", "qnCtlIPv4MCast", access_both, tag_integer, {key_ipv4_multicast}},
     {"4.3.7.34",
      "qnCtlIPSecurityPolicy",
@@ -534,17 +546,17 @@ static constexpr MibObject objects[] = {
      tag_integer,
      {.key = key_policy_state, .change = changePolicyState}},
     {"4.3.7.46", "qnCtlDhcpUserClassOption", access_both, tag_integer, {key_send_user_class}},
-    {"4.3.7.35", "qnCtlQBXEnable", access_both, tag_integer, {0x88510001}},
-    {"4.3.7.36", "qnCtlWSDiscovery", access_both, tag_integer, {0x88530000}},
+    {"4.3.7.35", "qnCtlQBXEnable", access_both, tag_integer, {key_xml_services_enabled}},
+    {"4.3.7.36", "qnCtlWSDiscovery", access_both, tag_integer, {key_ws_discovery_enabled}},
     {"4.3.7.40", "qnCtlHTTPIdleTimeout", access_both, tag_integer, {key_http_idle_timeout}},
     {"4.3.7.41", "qnCtlWinsPort", access_both, tag_integer, {0x885E0000}},
     {"4.3.7.42", "qnCtlWinsHostRegistration", access_both, tag_integer, {0x885E0001}},
-    {"4.3.7.43", "qnCtlSLPClientMode", access_both, tag_integer, {0x88012009}},
-    {"4.3.7.44", "qnCtlTcpTftpFilePullDownEnable", access_both, tag_integer, {0x88012103}},
+    {"4.3.7.43", "qnCtlSLPClientMode", access_both, tag_integer, {key_slp_client_mode}},
+    {"4.3.7.44", "qnCtlTcpTftpFilePullDownEnable", access_both, tag_integer, {key_fetch_bootp_file}},
     {"4.3.7.45", "qnCtlIPv6SLAAC", access_both, tag_integer, {key_ipv6_autoconfiguration}},
     {"4.3.7.51", "qnCtlUvplCtrl", access_both, tag_integer, {key_second_port_enabled}},
-    {"4.3.7.65", "qnCtlQvDAPAgentAnnounceState", access_both, tag_integer, {0x88600001}},
-    {"4.3.7.66", "qnCtlQvDAPAgentRequireTrustedAuth", access_both, tag_integer, {0x88600002}},
+    {"4.3.7.65", "qnCtlQvDAPAgentAnnounceState", access_both, tag_integer, {key_agent_enabled}},
+    {"4.3.7.66", "qnCtlQvDAPAgentRequireTrustedAuth", access_both, tag_integer, {key_agent_trusted}},
     {"4.3.7.70", "qnCtlAllowLegacySSLRenegotiation", access_both, tag_integer, {key_legacy_renegotiation}},
     {"4.3.7.77", "qnCtlDynamicDNSUpdate", access_both, tag_integer, {key_ddns_update}},
 
@@ -554,7 +566,11 @@ static constexpr MibObject objects[] = {
      access_read,
      tag_integer,
      {.key = key_port_warning, .read = statusCode}},
-    {"4.3.8.1.8", "qnQraCseNovWarningCode", access_read, tag_integer, {.key = 0x08030000, .read = statusCode}},
+    {"4.3.8.1.8",
+     "qnQraCseNovWarningCode",
+     access_read,
+     tag_integer,
+     {.key = key_netware_status, .read = statusCode}},
     {"4.3.8.1.9", "qnQraCseLlcWarningCode", access_read, tag_integer, {.read = constant<0>}},
     {"4.3.8.1.10",
      "qnQraCseTcpWarningCode",
@@ -584,20 +600,20 @@ static constexpr MibObject objects[] = {
     {"4.3.10.5", "qnIpx8023Rawframetype", access_read, tag_integer, {0x08030034}},
     {"4.3.10.6", "qnIpxSapInfo", access_read, tag_octets, {0x10037000}},
     {"4.3.10.7", "qnIpxGetUnitCfgResp2", access_read, tag_octets, {0x500300A4}},
-    {"4.3.10.8", "qnIpxUnitName", access_both, tag_octets, {0x58030037}},
-    {"4.3.10.9", "qnIpxNdsTreeName", access_both, tag_octets, {0x58030038}},
+    {"4.3.10.8", "qnIpxUnitName", access_both, tag_octets, {key_netware_unit_name}},
+    {"4.3.10.9", "qnIpxNdsTreeName", access_both, tag_octets, {key_nds_tree}},
     {"4.3.10.13", "qnIpxRcfgAddress", access_read, tag_octets, {0x1003003F}},
-    {"4.3.10.14", "qnIpxRcfgRemotePrintServerName", access_both, tag_octets, {0x58030040}},
-    {"4.3.10.15", "qnIpxRcfgRemotePrinterNumber", access_both, tag_integer, {0x48030041}},
+    {"4.3.10.14", "qnIpxRcfgRemotePrintServerName", access_both, tag_octets, {key_netware_print_server}},
+    {"4.3.10.15", "qnIpxRcfgRemotePrinterNumber", access_both, tag_integer, {key_netware_printer_number}},
     {"4.3.10.16", "qnIpxRestart", access_both, tag_integer, {0x48030042}},
-    {"4.3.10.17", "qnIpxSourceRoute", access_both, tag_integer, {0x880300D0}},
-    {"4.3.10.18", "qnIpxFrameType", access_both, tag_integer, {0x48030043}},
-    {"4.3.10.19", "qnIpxJobPollInterval", access_both, tag_integer, {0x48030044}},
-    {"4.3.10.20", "qnIpxSapBroadcastInterval", access_both, tag_integer, {0x48030045}},
-    {"4.3.10.21", "qnIpxPjlEnableFlag", access_both, tag_integer, {0x48030046}},
-    {"4.3.10.22", "qnIpxTonerLowNotification", access_both, tag_integer, {0x48030047}},
-    {"4.3.10.23", "qnIpxNetNumber", access_read, tag_integer, {0x08030048}},
-    {"4.3.10.24", "qnIpxOperatingMode", access_read, tag_integer, {0x0803004B}},
+    {"4.3.10.17", "qnIpxSourceRoute", access_both, tag_integer, {key_source_routing}},
+    {"4.3.10.18", "qnIpxFrameType", access_both, tag_integer, {key_ipx_frame_type}},
+    {"4.3.10.19", "qnIpxJobPollInterval", access_both, tag_integer, {key_netware_job_poll}},
+    {"4.3.10.20", "qnIpxSapBroadcastInterval", access_both, tag_integer, {key_sap_interval}},
+    {"4.3.10.21", "qnIpxPjlEnableFlag", access_both, tag_integer, {key_netware_pjl}},
+    {"4.3.10.22", "qnIpxTonerLowNotification", access_both, tag_integer, {key_pjl_toner_low}},
+    {"4.3.10.23", "qnIpxNetNumber", access_read, tag_integer, {key_ipx_network}},
+    {"4.3.10.24", "qnIpxOperatingMode", access_read, tag_integer, {key_netware_mode}},
     {"4.3.10.25", "qnIpxRcfgSupport", access_both, tag_integer, {0x880300B4}},
     {"4.3.10.10.1", "qnIpxNdsFullyQualifiedName1", access_both, tag_octets, {0x68030039}},
     {"4.3.10.10.2", "qnIpxNdsFullyQualifiedName2", access_both, tag_octets, {0x6803003A}},
@@ -635,9 +651,9 @@ static constexpr MibObject objects[] = {
     {"4.3.11.4", "qnDmServerInfo1", access_read, tag_octets, {0x10036004}},
 
     // Other protocols
-    {"4.3.12.1", "llcN2Value", access_read, tag_integer, {0x08040001}},
-    {"4.3.12.7", "llcConnectionState", access_read, tag_integer, {0x08040000}},
-    {"4.3.12.8", "qnLlcServerAddress", access_read, tag_octets, {0x10040002}},
+    {"4.3.12.1", "llcN2Value", access_read, tag_integer, {key_llc_tries}},
+    {"4.3.12.7", "llcConnectionState", access_read, tag_integer, {key_llc_print_state}},
+    {"4.3.12.8", "qnLlcServerAddress", access_read, tag_octets, {key_llc_host}},
     {"4.3.13.1", "qnPortNumPorts", access_read, tag_integer, {key_printer_ports}},
     {"4.3.14.1", "qnXipActive", access_read, tag_integer, {.key = key_proxy_active, .rows = printerPorts}},
 
@@ -658,7 +674,7 @@ static constexpr MibObject objects[] = {
      "qnSecurityEncryptedDot1xMD5Secret",
      access_write,
      tag_octets,
-     {.key = 0xA801800B, .change = changeEncryptedSecret}},
+     {.key = key_dot1x_password, .change = changeEncryptedSecret}},
     {"4.3.20.13",
      "qnSecuritySnmpV3EncryptedUserName",
      access_write,
@@ -683,14 +699,14 @@ static constexpr MibObject objects[] = {
     {"4.3.16.5", "qnDhcpStatelessV4Config", access_both, tag_integer, {key_stateless_dhcp}},
 
     // Scanning
-    {"4.3.17.1", "qnScanIdleTimeout", access_both, tag_integer, {0x88401003}},
+    {"4.3.17.1", "qnScanIdleTimeout", access_both, tag_integer, {key_scan_idle_timeout}},
     {"4.3.17.2", "qnScanTimeRemaining", access_read, tag_integer, {0x08401004}},
     {"4.3.17.3", "qnScanCurrentAddr", access_read, tag_octets, {0x68401005}},
     {"4.3.17.4", "qnScanCurrentName", access_both, tag_octets, {0x68401006}},
-    {"4.3.17.6", "qnScanWebScan", access_both, tag_integer, {0x88405001}},
-    {"4.3.17.7", "qnScanWebScanToEmail", access_both, tag_integer, {0x88404001}},
-    {"4.3.17.8", "qnScanMFP", access_both, tag_integer, {0x48400006}},
-    {"4.3.17.10", "qnMFPFeaturesSupported", access_read, tag_integer, {0x08400000}},
+    {"4.3.17.6", "qnScanWebScan", access_both, tag_integer, {key_web_scan}},
+    {"4.3.17.7", "qnScanWebScanToEmail", access_both, tag_integer, {key_scan_to_mail}},
+    {"4.3.17.8", "qnScanMFP", access_both, tag_integer, {key_scanner_enabled}},
+    {"4.3.17.10", "qnMFPFeaturesSupported", access_read, tag_integer, {key_scan_functions}},
 
     // Web pages
     {"4.3.18.6", "ippURL", access_both, tag_octets, {key_print_url}},
@@ -719,16 +735,28 @@ static constexpr MibObject objects[] = {
 
     // AppleTalk
     {"4.3.19.1", "qnAtkInitOrReady", access_read, tag_integer, {0x08020007}},
-    {"4.3.19.2", "qnAtkStatus", access_read, tag_octets, {0x18020001}},
-    {"4.3.19.3.1.1", "qnAtkNetConfigName", access_read, tag_octets, {.key = 0x18020002, .rows = appletalkRows}},
-    {"4.3.19.3.1.2", "qnAtkNetConfigZone", access_read, tag_octets, {.key = 0x18020003, .rows = appletalkRows}},
+    {"4.3.19.2", "qnAtkStatus", access_read, tag_octets, {key_appletalk_status}},
+    {"4.3.19.3.1.1",
+     "qnAtkNetConfigName",
+     access_read,
+     tag_octets,
+     {.key = key_appletalk_name, .rows = appletalkRows}},
+    {"4.3.19.3.1.2",
+     "qnAtkNetConfigZone",
+     access_read,
+     tag_octets,
+     {.key = key_appletalk_zone, .rows = appletalkRows}},
     {"4.3.19.3.1.3", "qnAtkNetConfigType", access_read, tag_octets, {.key = 0x18020029, .rows = appletalkRows}},
-    {"4.3.19.3.1.4", "qnAtkNetConfigNet", access_read, tag_integer, {.key = 0x08020005, .rows = appletalkRows}},
+    {"4.3.19.3.1.4",
+     "qnAtkNetConfigNet",
+     access_read,
+     tag_integer,
+     {.key = key_appletalk_network, .rows = appletalkRows}},
     {"4.3.19.3.1.5",
      "qnAtkNetConfigNode",
      access_read,
      tag_integer,
-     {.key = 0x08020004, .rows = appletalkRows}},
+     {.key = key_appletalk_node, .rows = appletalkRows}},
     {"4.3.19.3.1.6",
      "qnAtkNetConfigSocket",
      access_read,
@@ -736,13 +764,13 @@ static constexpr MibObject objects[] = {
      {.key = 0x0802000E, .rows = appletalkRows}},
 
     // Security
-    {"4.3.20.1", "qnSecurityDot1xServerAuthentication", access_both, tag_integer, {0x88018005}},
-    {"4.3.20.2", "qnSecurityDot1xMD5Identity", access_both, tag_octets, {0x9801800A}},
+    {"4.3.20.1", "qnSecurityDot1xServerAuthentication", access_both, tag_integer, {key_eap_methods}},
+    {"4.3.20.2", "qnSecurityDot1xMD5Identity", access_both, tag_octets, {key_dot1x_user}},
     {"4.3.20.3",
      "qnSecurityDot1xTLSAuthServerId",
      access_both,
      tag_octets,
-     {.key = 0x9001800C, .read = serverName, .change = changeServerName}},
+     {.key = key_dot1x_server, .read = serverName, .change = changeServerName}},
     {"4.3.20.4", "qnSecurityDot11PublicKey", access_read, tag_octets, {.read = publicKey}},
     {"4.3.20.11",
      "qnSecuritySSLCertLoaded",
@@ -754,13 +782,13 @@ static constexpr MibObject objects[] = {
      access_read,
      tag_integer,
      {.key = key_trusted_ca, .read = isLoaded}},
-    {"4.3.20.17", "qnSecurityDot1xTunnelAuthBits", access_both, tag_integer, {0x88360042}},
-    {"4.3.20.18", "qnSecurityDot1xIdentityCleartext", access_both, tag_octets, {0x98360043}},
+    {"4.3.20.17", "qnSecurityDot1xTunnelAuthBits", access_both, tag_integer, {key_tunnel_authentication}},
+    {"4.3.20.18", "qnSecurityDot1xIdentityCleartext", access_both, tag_octets, {key_dot1x_outer_identity}},
     {"4.3.20.19",
      "qnSecurityDot11ExactMatchServerId",
      access_both,
      tag_integer,
-     {.key = 0x9001800C, .read = serverNameExact, .change = changeServerNameExact}},
+     {.key = key_dot1x_server, .read = serverNameExact, .change = changeServerNameExact}},
     {"4.3.20.20",
      "qnSecurityDot11EncryptionStrength",
      access_both,
@@ -800,7 +828,7 @@ static constexpr MibObject objects[] = {
      access_read,
      tag_octets,
      {.key = key_trusted_ca, .read = certificatePart<CertificateKind::authority>}},
-    {"4.3.20.57", "qnSecurityDot1xFailSafe", access_both, tag_integer, {0x884A0002}},
+    {"4.3.20.57", "qnSecurityDot1xFailSafe", access_both, tag_integer, {key_dot1x_failure_action}},
     {"4.3.20.58", "qnSecuritySSLProtocol", access_both, tag_integer, {key_tls_versions}},
 
     // Firmware download
@@ -865,7 +893,7 @@ static constexpr MibObject appletalk_objects[] = {
      {.read = constant<4>, .rows = appletalkRows}}, // EtherTalk, phase 2
     {"6", "atportNetAddress", access_read, tag_octets, {.read = appletalkAddress, .rows = appletalkRows}},
     {"7", "atportStatus", access_read, tag_integer, {.read = constant<1>, .rows = appletalkRows}},
-    {"10", "atportZone", access_read, tag_octets, {.key = 0x18020003, .rows = appletalkRows}},
+    {"10", "atportZone", access_read, tag_octets, {.key = key_appletalk_zone, .rows = appletalkRows}},
     {"11", "atportIfIndex", access_read, tag_integer, {.read = constant<1>, .rows = appletalkRows}},
 };
 

@@ -12,6 +12,7 @@
 #include "policy/records.h"
 #include "printerlink/start.h"
 #include "printsvc/raw_port.h"
+#include "settings/access.h"
 #include "settings/addresses.h"
 #include "settings/appletalk.h"
 #include "settings/dhcp.h"
@@ -80,8 +81,7 @@ int appletalkRows() {
 }
 
 ObjectValue appletalkAddress(const ObjectCall&) {
-    constexpr Key node_number = 0x08020004;
-    const uint32_t network = dmGetUint32D(key_appletalk_network, 0), node = dmGetUint32D(node_number, 0);
+    const uint32_t network = dmGetUint32D(key_appletalk_network, 0), node = dmGetUint32D(key_appletalk_node, 0);
     return std::string{static_cast<char>(network >> 8), static_cast<char>(network), static_cast<char>(node)};
 }
 
@@ -494,8 +494,6 @@ template int changeIpv6NameServer<1>(const ObjectCall&, SessionValues&, const Ob
 namespace {
 
 // Who did what to the device, for the objects beside these.
-constexpr Key count_closed_by_manager = 0x084D000A, closing_manager = 0x204D000E, closing_port = 0x084D000F,
-              configuring_manager = 0x204D000C, configuring_port = 0x084D000D;
 
 void recordManager(const ObjectCall& call, Key address, Key port) {
     call.onCommit([=, manager = call.managerAddress(), from = call.managerPort()] {

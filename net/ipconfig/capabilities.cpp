@@ -3,7 +3,11 @@
 #include "datastore/dm.h"
 #include "net/ipconfig/device_facts.h"
 #include "settings/addresses.h"
+#include "settings/device.h"
+#include "settings/llc.h"
+#include "settings/netware.h"
 #include "settings/printer.h"
+#include "settings/printing.h"
 #include "settings/tcp_ip.h"
 
 namespace vireo {
@@ -25,19 +29,19 @@ bool isWLAN()      { return holds(key_port_type, port_wlan); }
 bool isTokenRing() { return holds(key_port_type, port_token_ring); }
 bool isUSB()       { return holds(key_backplane_type, slot_usb); }
 
-bool isLPDPrint()  { return holds(0x080900E9); }
-bool isFTPPrint()  { return holds(0x080900EA); }
-bool is9100Print() { return holds(0x080900EB); }
-bool isIPPPrint()  { return holds(0x080900EC); }
+bool isLPDPrint()  { return holds(key_lpd_state); }
+bool isFTPPrint()  { return holds(key_ftp_state); }
+bool is9100Print() { return holds(key_raw_port_state); }
+bool isIPPPrint()  { return holds(key_ipp_state); }
 bool isSMTPPrint() { return holds(0x080900EE); }
 bool isDMPrint()   { return holds(0x080300B3); }
-bool isQSPrint()   { return holds(0x080300B1); }
+bool isQSPrint()   { return holds(key_queue_server); }
 bool isRPPrint()   { return holds(0x080300B2); }
 
-bool isIPX()       { return holds(0x080300B0); }
+bool isIPX()       { return holds(key_ipx_package); }
 bool isATK()       { return holds(0x08020013); }
-bool isLLC()       { return holds(0x080900DC); }
-bool isMFP()       { return holds(0x08400003); }
+bool isLLC()       { return holds(key_llc_package); }
+bool isMFP()       { return holds(key_is_multifunction); }
 bool isIcmpTimestampEnabled() { return holds(key_icmp_timestamps); }
 // clang-format on
 

@@ -1,6 +1,8 @@
 #include "net/ipconfig/line_values.h"
 
+#include "settings/llc.h"
 #include "settings/printing.h"
+#include "settings/protocols.h"
 #include "settings/system.h"
 
 #include <algorithm>
@@ -20,10 +22,10 @@ struct Stack {
     Key state;
     uint32_t bit;
 };
-constexpr Stack stacks[] = {{0x08090001, stack_ipx},
-                            {0x08090002, stack_llc},
+constexpr Stack stacks[] = {{key_ipx_stack_state, stack_ipx},
+                            {key_llc_state, stack_llc},
                             {key_tcp_ip_state, stack_tcp_ip},
-                            {0x08090004, stack_appletalk}};
+                            {key_appletalk_state, stack_appletalk}};
 
 uint32_t bitOf(Key state) {
     const auto* row = std::find_if(std::begin(stacks), std::end(stacks),

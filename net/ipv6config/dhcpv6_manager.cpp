@@ -15,13 +15,13 @@
 #include "platform/task.h"
 #include "settings/dhcp.h"
 #include "settings/enterprise.h"
+#include "settings/ipv6.h"
 #include "settings/names.h"
 
 namespace vireo {
 
 namespace {
 
-constexpr Key key_dhcpv6_started = 0x084D0029;
 constexpr uint16_t client_port = 546, server_port = 547;
 constexpr Ipv6Bytes all_servers = {0xFF, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 2};
 constexpr int milliseconds_of_tick = 1000; // divided by the rate

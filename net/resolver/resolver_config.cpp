@@ -19,7 +19,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_search_list_shown = 0x08012035; // 1 after the entries were made anew
 constexpr Key res_keys[] = {
     key_ipv6_domain_name, key_ipv6_dns_servers, loamKeyTcpConfigTCPIPv6State, key_primary_dns,
     key_secondary_dns,    key_domain_name,      loamKeyTcpConfigTCPIPState,   key_stored_search_list,

@@ -14,7 +14,6 @@ namespace vireo::ipp {
 namespace {
 
 constexpr PrintChannel ipp_channel{"ipp.0"};
-constexpr Key key_job_accounting = 0x88012025;
 constexpr char exit_language[] = "\x1B%-12345X";
 constexpr size_t longest_report = 2048;
 

@@ -95,13 +95,11 @@ struct Reason {
     uint32_t least;
     const char* text;
 };
-constexpr Reason troubles[] = {{0x080B000A, 1, "media-empty-error"},
-                               {0x080B000B, 1, "media-jam-error"},
-                               {0x080B000C, 2, "toner-empty-error"},
-                               {0x080B000D, 1, "other-error"},
-                               {0x080B000E, 1, "spool-area-full-error"},
-                               {0x080B0012, 1, "door-open-error"},
-                               {0x080B0014, 1, "other-error"}};
+constexpr Reason troubles[] = {
+    {key_printer_paper_out, 1, "media-empty-error"},      {key_printer_paper_jam, 1, "media-jam-error"},
+    {key_printer_toner_low, 2, "toner-empty-error"},      {key_printer_page_punt, 1, "other-error"},
+    {key_printer_memory_out, 1, "spool-area-full-error"}, {key_printer_door_open, 1, "door-open-error"},
+    {key_printer_output_full, 1, "other-error"}};
 enum PrinterState : int32_t { idle = 3, processing = 4, stopped = 5 };
 
 struct Condition {
