@@ -11,12 +11,14 @@
 #include "settings/discovery.h"
 #include "settings/dot1x.h"
 #include "settings/names.h"
+#include "settings/netware.h"
 #include "settings/printing.h"
 #include "settings/snmp.h"
 #include "settings/snmp_users.h"
 #include "settings/tcp_ip.h"
 #include "settings/telnet.h"
 #include "settings/web.h"
+#include "settings/web_services.h"
 
 #include <functional>
 
@@ -58,14 +60,14 @@ constexpr Reset firewall[] = {
 constexpr Reset services[] = {
     {key_signature_hash, hash_sha256},
     {key_tls_versions, tls_1_0 | tls_1_1 | tls_1_2},
-    {0x88560001, 1},      // printing over web services
-    {key_slp_enabled, 1}, // SLP
+    {key_ws_print_enabled, 1}, // printing over web services
+    {key_slp_enabled, 1},      // SLP
     {key_ipv4_multicast, 1},
     {key_telnet_enabled, 1},       // telnet
     {key_xml_services_enabled, 1}, // the device-data service
-    {0x880300B4, 1},               // remote configuration over IPX
-    {0x885E0000, 1},               // WINS port
-    {0x885E0001, 1},               // WINS registration
+    {key_remote_configuration, 1}, // remote configuration over IPX
+    {key_wins_port, 1},            // WINS port
+    {key_wins_registration, 1},    // WINS registration
     {key_fetch_bootp_file, 1},     // the parameter file that a BOOTP server names
     {key_second_port_enabled, 1},
 };

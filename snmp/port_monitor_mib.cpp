@@ -10,6 +10,7 @@
 #include "settings/printer.h"
 #include "settings/printing.h"
 #include "settings/snmp.h"
+#include "settings/web_services.h"
 #include "snmp/access.h"
 #include "snmp/printer_proxy.h"
 #include "snmp/private_values.h"
@@ -35,7 +36,7 @@ constexpr PrintService services[] = {
     {key_raw_port_enabled, "socket://", ":9100", channel_port_9100, 9100, true},
     {key_lpd_enabled, "lpr://", "/", channel_port_9100, 515, true},
     {key_ipp_connections, "http://", "/ipp/port1", channel_ipp, 631, false},
-    {0x88560001, "http://", ":3910", channel_port_9100, 3910, false},
+    {key_ws_print_enabled, "http://", ":3910", channel_port_9100, 3910, false},
     {key_ftp_printing, "http://", ":20", channel_port_9100, 20, true},
 };
 constexpr int lpd = 1;

@@ -26,6 +26,7 @@
 #include "settings/network_port.h"
 #include "settings/printer.h"
 #include "settings/printing.h"
+#include "settings/protocols.h"
 #include "settings/proxy.h"
 #include "settings/snmp.h"
 #include "settings/snmp_users.h"
@@ -34,7 +35,6 @@
 #include "settings/telnet.h"
 #include "settings/web.h"
 #include "snmp/private_values.h"
-#include "startup/protocol_switches.h"
 
 namespace vireo {
 
@@ -549,8 +549,8 @@ static constexpr MibObject objects[] = {
     {"4.3.7.35", "qnCtlQBXEnable", access_both, tag_integer, {key_xml_services_enabled}},
     {"4.3.7.36", "qnCtlWSDiscovery", access_both, tag_integer, {key_ws_discovery_enabled}},
     {"4.3.7.40", "qnCtlHTTPIdleTimeout", access_both, tag_integer, {key_http_idle_timeout}},
-    {"4.3.7.41", "qnCtlWinsPort", access_both, tag_integer, {0x885E0000}},
-    {"4.3.7.42", "qnCtlWinsHostRegistration", access_both, tag_integer, {0x885E0001}},
+    {"4.3.7.41", "qnCtlWinsPort", access_both, tag_integer, {key_wins_port}},
+    {"4.3.7.42", "qnCtlWinsHostRegistration", access_both, tag_integer, {key_wins_registration}},
     {"4.3.7.43", "qnCtlSLPClientMode", access_both, tag_integer, {key_slp_client_mode}},
     {"4.3.7.44", "qnCtlTcpTftpFilePullDownEnable", access_both, tag_integer, {key_fetch_bootp_file}},
     {"4.3.7.45", "qnCtlIPv6SLAAC", access_both, tag_integer, {key_ipv6_autoconfiguration}},
@@ -614,7 +614,7 @@ static constexpr MibObject objects[] = {
     {"4.3.10.22", "qnIpxTonerLowNotification", access_both, tag_integer, {key_pjl_toner_low}},
     {"4.3.10.23", "qnIpxNetNumber", access_read, tag_integer, {key_ipx_network}},
     {"4.3.10.24", "qnIpxOperatingMode", access_read, tag_integer, {key_netware_mode}},
-    {"4.3.10.25", "qnIpxRcfgSupport", access_both, tag_integer, {0x880300B4}},
+    {"4.3.10.25", "qnIpxRcfgSupport", access_both, tag_integer, {key_remote_configuration}},
     {"4.3.10.10.1", "qnIpxNdsFullyQualifiedName1", access_both, tag_octets, {0x68030039}},
     {"4.3.10.10.2", "qnIpxNdsFullyQualifiedName2", access_both, tag_octets, {0x6803003A}},
     {"4.3.10.11.1.1",

@@ -15,6 +15,7 @@
 #include "settings/access.h"
 #include "settings/addresses.h"
 #include "settings/appletalk.h"
+#include "settings/card.h"
 #include "settings/dhcp.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
@@ -23,7 +24,6 @@
 #include "settings/snmp.h"
 #include "settings/system.h"
 #include "snmp/other_services.h"
-#include "startup/card_identity.h"
 #include "texts/texts.h"
 
 #include <algorithm>

@@ -8,6 +8,7 @@
 #include "platform/task.h"
 #include "printerlink/pml_access.h"
 #include "settings/addresses.h"
+#include "settings/card.h"
 #include "settings/enterprise.h"
 #include "settings/network_port.h"
 #include "settings/printer.h"
@@ -19,7 +20,6 @@
 #include "snmp/printer_names.h"
 #include "snmp/printer_trap_device.h"
 #include "snmp/users.h"
-#include "startup/card_identity.h"
 
 #include <algorithm>
 #include <cstring>
