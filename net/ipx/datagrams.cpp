@@ -1,6 +1,7 @@
 // The family's sockets, and its datagrams.
 
 #include "net/ipx/ipx.h"
+#include "net/ipx/ncp.h"
 #include "net/ipx/spx.h"
 #include "net/sockets/domain.h"
 #include "platform/errors.h"
@@ -119,7 +120,8 @@ const Domain ipx_domain{family_ipx,
                           .flags = Protocol::atomic | Protocol::addressed,
                           .request = request,
                           .options = option},
-                         spx_protocol}};
+                         spx_protocol,
+                         ncp_protocol}};
 
 } // namespace
 

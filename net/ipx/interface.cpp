@@ -3,6 +3,7 @@
 #include "datastore/dm.h"
 #include "net/drivers/mux.h"
 #include "net/ipx/ipx.h"
+#include "net/ipx/ncp.h"
 #include "net/ipx/spx.h"
 #include "net/stack/boot_record.h"
 #include "net/stack/network_lock.h"
@@ -93,6 +94,7 @@ void ipxInput(Packet* packet, uint8_t frame_type) {
         ripInput(header, packet, frame_type);
         return m_freem(packet);
     }
+    if (socket >= first_ncp_socket && socket <= last_ncp_socket) return ncpInput(header, packet);
     header.type == ipx_spx ? spxInput(header, packet, frame_type) : ipxDeliver(header, packet, frame_type);
 }
 
@@ -279,6 +281,7 @@ int ipxStartup() {
     if (ipxDomainInit() != 0 || ipxAttach(sysBootParams.device, sysBootParams.unit) != 0) return -1;
     ripInit();
     spxInit();
+    ncpInit();
     stateMayHaveChanged();
     return 0;
 }

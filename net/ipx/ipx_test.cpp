@@ -1,3 +1,4 @@
+#include "net/ipx/ncp.h"
 #include "net/ipx/test_ipx.h"
 
 #include "platform/errors.h"
@@ -142,6 +143,115 @@ TEST_F(SpxTest, ASilentPeerIsGivenUp) {
     EXPECT_EQ(errno, error_timed_out);
     const sockaddr_nw nobody{.snw_network = network, .snw_socket = 0x1111, .snw_frame_type = ipx_ethernet_ii};
     EXPECT_EQ(connect(socket(family_ipx, socket_sequenced, 5), &nobody), -1);
+    close(server);
+}
+
+// The other station as a file server that says what it is told to.
+struct NcpTest : IpxTest {
+    static constexpr uint8_t refuse = 0x7F;
+    static inline int silence = 0; // how many requests it lets pass
+    static inline uint8_t completion = 0;
+    static inline std::vector<Bytes> heard; // NCP requests
+
+    void SetUp() override {
+        IpxTest::SetUp();
+        heard.clear();
+        silence = completion = 0;
+        const int teacher = openSocket(ipx_socket_diagnostics);
+        send(ipx_ethernet_ii, packet(ipx_socket_diagnostics, {1}));
+        close(teacher);
+        taskSpawn("server", 60, 0, 0x8000, [this] {
+            for (;;) {
+                const Bytes frame = peer.receive();
+                if (frame.size() < 14 + 36 || loadBig16(frame.data() + 14 + 16) != ipx_socket_ncp) continue;
+                const int length = loadBig16(frame.data() + 14 + 2);
+                heard.emplace_back(frame.begin() + 14 + 30, frame.begin() + 14 + length);
+                if (heard.back().size() < 7 || (silence > 0 && silence--)) continue;
+                reply(loadBig16(frame.data() + 14 + 28), 0x33, heard.back());
+            }
+        });
+    }
+    void reply(uint16_t socket, uint8_t type, const Bytes& request) {
+        const Bytes text(request.begin() + 6, request.end());
+        say(socket, Bytes{type, type, request[2], 5, 1, 1, completion, 0} + text);
+    }
+    void say(uint16_t socket, const Bytes& data, const uint8_t* from = other) {
+        Bytes ipx = packet(socket, data, from);
+        std::copy_n(port.address, mac_length, ipx.begin() + 10);
+        storeBig16(ipx.data() + 28, ipx_socket_ncp);
+        Bytes frame = Bytes(port.address, port.address + 6) + Bytes(from, from + 6) +
+                      linkHeader(ipx_ethernet_ii, ipx.size()) + ipx;
+        frame.resize(std::max<size_t>(frame.size(), 60));
+        peer.send(frame);
+    }
+    static int connectToServer(int* descriptor) {
+        *descriptor = socket(family_ipx, socket_sequenced, ncp_protocol_number);
+        sockaddr_nw there{.snw_network = network, .snw_frame_type = ipx_ethernet_ii};
+        std::memcpy(there.snw_node, other, sizeof other);
+        return connect(*descriptor, &there) == 0 ? 0 : errno;
+    }
+    static uint16_t portOf(int descriptor) {
+        sockaddr_nw own;
+        int length = sizeof own;
+        getsockname(descriptor, reinterpret_cast<sockaddr*>(&own), &length);
+        return swap16(own.snw_socket);
+    }
+};
+
+TEST_F(NcpTest, AsksAFileServerUntilItAnswers) {
+    int server;
+    silence = 2;
+    ASSERT_EQ(connectToServer(&server), 0);
+    EXPECT_EQ(heard.back(), (Bytes{0x11, 0x11, 0, 0xFF, 0, 0xFF, 0}));
+    vireo::send(server, "one", 3, 0);
+    vireo::send(server, "two", 3, 0);
+    for (const std::string_view expected : {"one", "two"}) {
+        silence = 3;
+        char answer[100];
+        ASSERT_EQ(recv(server, answer, sizeof answer, 0), int(sizeof(NcpReply) + 3));
+        EXPECT_EQ(std::string_view(answer + sizeof(NcpReply), 3), expected);
+    }
+    EXPECT_EQ(heard.back(), (Bytes{0x22, 0x22, 2, 5, 1, 1, 't', 'w', 'o'}));
+
+    // A stranger's answer, and one to another question
+    silence = 1000;
+    vireo::send(server, "three", 5, 0);
+    taskDelay(2);
+    const uint8_t stranger[6] = {2, 0, 0, 0, 0, 7};
+    say(portOf(server), {0x33, 0x33, 3, 5, 1, 1, 0, 0}, stranger);
+    say(portOf(server), {0x33, 0x33, 2, 5, 1, 1, 0, 0});
+    say(portOf(server), {0x33, 0x33, 3, 5, 1, 1, 0});
+    taskDelay(2);
+    char answer[100];
+    EXPECT_EQ(recv(server, answer, sizeof answer, message_no_wait), -1);
+    for (int i = 0; i < 30; ++i) { // a busy server keeps the question waiting
+        taskDelay(2 * sysClkRateGet());
+        reply(portOf(server), 0x99, heard.back());
+    }
+    EXPECT_EQ(recv(server, answer, sizeof answer, message_no_wait), -1);
+    EXPECT_EQ(errno, error_would_block);
+    EXPECT_EQ(recv(server, answer, sizeof answer, 0), -1) << "it is silent now";
+    EXPECT_EQ(errno, error_no_server);
+    close(server);
+}
+
+TEST_F(NcpTest, ConnectionsEndAndAreWatched) {
+    int server;
+    ASSERT_EQ(connectToServer(&server), 0);
+    for (const uint8_t number : {5, 6}) {
+        heard.clear();
+        say(uint16_t(portOf(server) + 1), {number, '?'});
+        taskDelay(2);
+        EXPECT_EQ(heard, number == 5 ? std::vector<Bytes>({{5, 'Y'}}) : std::vector<Bytes>()) << int(number);
+    }
+    close(server);
+    taskDelay(2);
+    EXPECT_EQ(heard.back(), (Bytes{0x55, 0x55, 1, 5, 1, 1, 0})) << "the server is told";
+    completion = refuse;
+    EXPECT_EQ(connectToServer(&server), error_connection_refused);
+    close(server);
+    silence = 1000;
+    EXPECT_EQ(connectToServer(&server), error_timed_out);
     close(server);
 }
 
