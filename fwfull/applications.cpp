@@ -130,7 +130,6 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"printing the configuration page", cfgPrintMgrAppInit},
     {"diagnostics", diagAppStartUp},
     {"what the pages say of the printer", startPrinterFacts},
-    {"discovery by way of the web server", takeWebProbes},
     {"web server", ewaTaskStart},
 };
 

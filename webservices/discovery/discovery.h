@@ -9,9 +9,7 @@ namespace vireo {
 int wsdInit(); // settings and ports
 int wsdActv(); // the task
 
-// Who knows the card's address may send a Probe to its web server, too. Answered at once; "" is no answer.
-int takeWebProbes();
-std::string answerToWebProbe(std::string_view question);
+std::string answerToWebProbe(std::string_view question); // "": none
 
 // Whether the card answers. Of what is no question for it, it takes no notice.
 bool isForUs(const DiscoveryQuestion& question, std::string_view our_endpoint);

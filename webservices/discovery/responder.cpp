@@ -17,6 +17,8 @@
 #include "settings/names.h"
 #include "settings/tcp_ip.h"
 #include "settings/web_services.h"
+#include "web/access.h"
+#include "webservices/endpoint.h"
 
 #include <algorithm>
 #include <cstring>
@@ -37,6 +39,12 @@ constexpr SettingFacts settings[] = {
     {.key = key_ws_discovery_version, .initial = 1},
     {.key = key_ws_discovery_hops, .initial = 32},
 };
+
+// Who knows the card's address may send a Probe to its web server, too.
+WebEndpoint& webProbes() {
+    static WebEndpoint endpoint({.path = discovery_endpoint, .type = "application/soap+xml", .longest = 65536});
+    return endpoint;
+}
 
 uint64_t afterMilliseconds(uint32_t milliseconds) {
     return tick64Get() + uint64_t{milliseconds} * static_cast<uint64_t>(sysClkRateGet()) / 1000;
@@ -262,6 +270,7 @@ void Responder::onChange(const Notification& change) {
 
 void Responder::run() {
     setUpSockets();
+    webProbes().open();
     if (ipv4_ >= 0) hello_due_ = afterMilliseconds(3000);
     while (!ends_) {
         for (const int socket : {ipv4_, ipv6_})
@@ -269,11 +278,13 @@ void Responder::run() {
         if (hello_due_ != 0) waiter_.until(hello_due_);
         for (const Answer& answer : answers_)
             waiter_.until(answer.due);
+        webProbes().addTo(waiter_);
         waiter_.wait();
 
         for (const int socket : {ipv4_, ipv6_})
             if (socket >= 0 && waiter_.canRead(socket)) receive(socket);
         sendAnswers();
+        webProbes().serve(waiter_, answerToWebProbe);
         if (hello_due_ != 0 && hello_due_ <= tick64Get()) {
             hello_due_ = 0;
             announce(DiscoverySays::hello);
@@ -281,6 +292,7 @@ void Responder::run() {
         for (Notification change; !ends_ && waiter_.next(&change);)
             onChange(change);
     }
+    webProbes().close();
 }
 
 } // namespace
@@ -296,11 +308,11 @@ int wsdInit() {
                        .protocol = pm_udp,
                        .role = role,
                        .category = pm_discovery_service});
+    webProbes();
     return result;
 }
 
 int wsdActv() {
-    ownEndpoint(); // before tasks ask for it
     static Responder* responder;
     const auto run = [] {
         responder = new Responder;
