@@ -45,6 +45,7 @@
 #include "web/printer_facts.h"
 #include "web/printer_sync.h"
 #include "web/server.h"
+#include "webservices/data/data_service.h"
 #include "webservices/discovery/discovery.h"
 
 namespace vireo {
@@ -96,6 +97,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"certificate pages", initCertificatePages},
     {"one password for card and printer", initPrinterSync},
     {"discovery by web services", wsdInit},
+    {"the device's data by web services", initDataService},
 };
 
 // Tasks
@@ -129,6 +131,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"discovery by web services", wsdActv},
     {"printing the configuration page", cfgPrintMgrAppInit},
     {"diagnostics", diagAppStartUp},
+    {"the device's data by web services", launchDataService},
     {"what the pages say of the printer", startPrinterFacts},
     {"web server", ewaTaskStart},
 };

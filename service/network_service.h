@@ -25,7 +25,7 @@
 namespace vireo {
 
 struct ServiceFacts {
-    UsedPorts ports; // as the firewall's rules name it
+    UsedPorts ports; // as the firewall's rules name it; without a name when others listen for it
     uint32_t ipv4_id = 0,
              ipv6_id = 0; // in the handshakes when an address changes; 0: it only follows what happens
     Setting<bool> enabled;

@@ -32,11 +32,11 @@ using Context = std::unique_ptr<soap, ContextEnd>;
 
 class Incoming {
 public:
-    Incoming(std::string_view text, const Namespace* names);
+    Incoming(std::string_view text, const Namespace* names, long longest_value = 65536);
 
-    bool valid() const { return valid_; } // an envelope with a header and something in its body
+    bool valid() const { return valid_; } // an envelope with something in its body
     Version version() const;
-    const SOAP_ENV__Header& header() const;
+    const SOAP_ENV__Header& header() const; // empty when there is none
     bool is(const char* element) const; // the first one of the body, by the prefixes of `names`
 
     // The body's element, with a `soap_get_...` function. What it points to lives as long as this object.
@@ -63,6 +63,9 @@ public:
                       const char* element) {
         return begin() && put(context_.get(), &message, element, "") == 0 && end() ? std::move(text_) : "";
     }
+
+    // In place of a message: it could not be done, for this reason. `detail` is XML.
+    std::string writeFault(const std::string& reason, const std::string& detail);
 
 private:
     bool begin();

@@ -13,7 +13,6 @@ namespace soap_kit {
 namespace {
 
 constexpr unsigned deepest = 32;
-constexpr long longest_value = 65536;
 
 int nothing(soap*) {
     return SOAP_OK;
@@ -36,7 +35,6 @@ Context makeContext(const Namespace* names, void* user) {
     soap_set_namespaces(context.get(), names);
     context->user = user;
     context->maxlevel = deepest;
-    context->maxlength = longest_value;
     context->maxoccurs = 1000;
     return context;
 }
@@ -51,15 +49,17 @@ void ContextEnd::operator()(soap* context) const {
 
 // -------------------------------------------------------------------------------------------------------------- reading
 
-Incoming::Incoming(std::string_view text, const Namespace* names)
+Incoming::Incoming(std::string_view text, const Namespace* names, long longest_value)
     : rest_(text), context_(makeContext(names, &rest_)) {
     soap* context = context_.get();
+    context->maxlength = longest_value;
     context->frecv = receive;
     context->fparse = nothing; // there is no HTTP around it
     context->fclose = nothing;
     valid_ = soap_begin_recv(context) == SOAP_OK && soap_envelope_begin_in(context) == SOAP_OK &&
              soap_recv_header(context) == SOAP_OK && soap_body_begin_in(context) == SOAP_OK &&
-             soap_peek_element(context) == SOAP_OK && context->version != 0 && context->header;
+             soap_peek_element(context) == SOAP_OK && context->version != 0;
+    if (!context->header) soap_header(context);
 }
 
 Version Incoming::version() const {
@@ -87,6 +87,13 @@ Outgoing::Outgoing(const Namespace* names, Version version) : context_(makeConte
 
 SOAP_ENV__Header& Outgoing::header() {
     return *context_->header;
+}
+
+std::string Outgoing::writeFault(const std::string& reason, const std::string& detail) {
+    soap* context = context_.get();
+    soap_receiver_fault(context, reason.c_str(), detail.c_str());
+    soap_serializefault(context);
+    return begin() && soap_putfault(context) == SOAP_OK && end() ? std::move(text_) : "";
 }
 
 bool Outgoing::begin() {

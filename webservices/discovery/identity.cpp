@@ -1,6 +1,5 @@
 #include "webservices/discovery/identity.h"
 
-#include "datastore/crypto.h"
 #include "datastore/dm.h"
 #include "net/sockets/address_text.h"
 #include "settings/addresses.h"
@@ -10,38 +9,16 @@
 #include "settings/names.h"
 #include "settings/web_services.h"
 #include "webservices/discovery/discovery.h"
+#include "webservices/identifier.h"
+
+#include <algorithm>
+#include <cctype>
 
 namespace vireo {
 
-StationAddress stationAddress(Key key) {
-    StationAddress address{};
-    if (dmGetStruct(key, &address) < 0) address = {};
-    return address;
-}
-
-static std::string hexadecimal(const char* digit_pair, const uint8_t* bytes, int count) {
-    std::string text;
-    for (int i = 0; i < count; ++i) {
-        char pair[4];
-        snprintf(pair, sizeof pair, digit_pair, bytes[i]);
-        text += pair;
-    }
-    return text;
-}
-
-// Random digits, and the card's own address at the end
-std::string newIdentifier() {
-    uint8_t random[10] = {};
-    randomBytes(random, sizeof random);
-    std::string digits = hexadecimal("%02X", random, sizeof random);
-    for (const size_t hyphen : {8u, 13u, 18u})
-        digits.insert(hyphen, 1, '-');
-    return "uuid:" + digits + "-" + hexadecimal("%02X", stationAddress(key_default_mac_record).bytes, 6);
-}
-
 const std::string& ownEndpoint() {
     static std::string endpoint;
-    if (endpoint.empty()) endpoint = newIdentifier();
+    if (endpoint.empty()) endpoint = "uuid:" + newIdentifier();
     return endpoint;
 }
 
@@ -49,7 +26,9 @@ DeviceDetails ownDetails() {
     DeviceDetails device;
     const StationAddress station = stationAddress(key_mac_address_record);
     if (station.length == 6 || station.length == 8)
-        device.hardware_address = hexadecimal("%02x", station.bytes, 6);
+        device.hardware_address = hexadecimal(std::span(station.bytes).first(6));
+    std::ranges::transform(device.hardware_address, device.hardware_address.begin(),
+                           [](unsigned char c) { return std::tolower(c); });
     char text[ipv6_text_size];
     inet_ntoa_b(key_ip_address.get(), text);
     device.ipv4_address = text;
@@ -67,7 +46,7 @@ DiscoveryMessage ownMessage(DiscoverySays says) {
     static uint32_t messages = 0;
     return {.says = says,
             .to = std::string(discovery_everybody),
-            .id = newIdentifier(),
+            .id = "uuid:" + newIdentifier(),
             .relates_to = {},
             .sequence = DiscoverySequence{key_ws_discovery_instance.get(), messages++},
             .endpoint = ownEndpoint(),

@@ -19,6 +19,7 @@
 #include "settings/web_services.h"
 #include "web/access.h"
 #include "webservices/endpoint.h"
+#include "webservices/identifier.h"
 
 #include <algorithm>
 #include <cstring>
