@@ -37,7 +37,7 @@ public:
     bool valid() const { return valid_; } // an envelope with something in its body
     Version version() const;
     const SOAP_ENV__Header& header() const; // empty when there is none
-    bool is(const char* element) const; // the first one of the body, by the prefixes of `names`
+    bool is(const char* element) const;     // the first one of the body, by the prefixes of `names`
 
     // The body's element, with a `soap_get_...` function. What it points to lives as long as this object.
     template<class Message>

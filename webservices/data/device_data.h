@@ -18,7 +18,7 @@ enum class DevicePart { information, configuration, metrics, services, status, e
 std::optional<std::string> readDeviceData(uint32_t role, DevicePart part);
 
 struct IntentResult {
-    bool is_processed;  // what came of it tells the text, a response ticket; else the text says why not
+    bool is_processed; // what came of it tells the text, a response ticket; else the text says why not
     std::string text;
 };
 IntentResult changeDeviceData(uint32_t role, std::string_view intent_ticket);

@@ -50,6 +50,9 @@ private:
     void commit();
     std::string response() const;
 
+    const IntentFailure* failure() const { // that of a policy counts when there is no other
+        return failure_ ? &*failure_ : edit_ && edit_->failure() ? &*edit_->failure() : nullptr;
+    }
     bool hasStopped() const { return message_ || failure_; }
     void stop(const char* message) {
         if (!hasStopped()) message_ = message;
@@ -356,28 +359,29 @@ IntentResult IntentTicket::process(std::string_view ticket) {
                          .ends = [this](std::string_view) { end(); },
                          .text = [this](std::string_view piece) { take(piece); }});
     if (!is_xml) stop(not_xml);
-    const bool is_sound = !hasStopped() && !(edit_ && edit_->failure());
-    if (is_sound && is_whole_ && session_) commit();
+    if (!message_ && !failure() && is_whole_ && session_) commit();
     session_.reset(); // what was not committed is forgotten
     if (message_) return {false, message_};
+    if (const IntentFailure* reason = failure())
+        logError(report_refusal, "a change by web services was refused: %s", reason->code.c_str());
     return {true, response()};
 }
 
 // -------------------------------------------------------------------------------------------------------------- answering
 
 std::string IntentTicket::response() const {
-    const IntentFailure* failure = failure_ ? &*failure_ : edit_ && edit_->failure() ? &*edit_->failure() : nullptr;
+    const IntentFailure* reason = failure();
     Element root{.name = "xdm:SetIntent", .attributes = {{"xmlns", std::string(set_intent_schema)}}};
     declareSchemas(root);
     Element capabilities{.name = "qbxsc:GroupCapabilities"};
-    if (failure || edit_) {
+    if (reason || edit_) {
         Element results{.name = "qbxsi:Results"};
-        results.add({.name = "Result", .text = failure ? "Failed" : "Success", .form = Element::leaf});
-        if (failure) {
+        results.add({.name = "Result", .text = reason ? "Failed" : "Success", .form = Element::leaf});
+        if (reason) {
             Element reasons{.name = "FailureDetails"};
-            reasons.add({.name = "KnownFailures", .text = failure->code, .form = Element::leaf});
+            reasons.add({.name = "KnownFailures", .text = reason->code, .form = Element::leaf});
             Element exception{.name = "dd:ExceptionDetails"};
-            for (const auto& [name, value] : failure->details)
+            for (const auto& [name, value] : reason->details)
                 exception.add({.name = name, .text = value, .form = Element::leaf});
             reasons.add(std::move(exception));
             results.add(std::move(reasons));

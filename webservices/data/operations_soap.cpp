@@ -27,7 +27,8 @@ struct Fault {
 constexpr Fault no_session{"Session Exception", "bsi", "SessionException"},
     wrong_password{"Security Exception", "bsi", "SecurityException"},
     too_many_sessions{"ServiceBusy Exception", "bsi", "ServiceBusy"},
-    no_such_path{"XPath Exception", "qbx", "XPathException"}, not_done{"Service Exception", "qbx", "ServiceException"},
+    no_such_path{"XPath Exception", "qbx", "XPathException"},
+    not_done{"Service Exception", "qbx", "ServiceException"},
     not_understood{"QBX Undefined Exception", "qbx", "ServiceException"};
 
 struct DataPath {
@@ -97,10 +98,10 @@ private:
 std::string Request::refuse(const Fault& fault, std::string_view details) {
     constexpr size_t longest_details = 49;
     const std::string element = std::string(fault.prefix) + ":" + fault.name;
-    return outgoing_.writeFault(fault.reason, "<" + element + "><Reason>" +
-                                                  xmlText(details.substr(0, longest_details)) +
-                                                  "</Reason><Severity></Severity><Sequence></Sequence><Cleared></Cleared></" +
-                                                  element + ">");
+    return outgoing_.writeFault(fault.reason,
+                                "<" + element + "><Reason>" + xmlText(details.substr(0, longest_details)) +
+                                    "</Reason><Severity></Severity><Sequence></Sequence><Cleared></Cleared></" +
+                                    element + ">");
 }
 
 std::string Request::startSession() {
@@ -137,7 +138,8 @@ std::string Request::startSession() {
 std::string Request::endSession() {
     const std::string_view id = sessionId();
     if (!id.empty() && !sessions_.end(id)) return refuse(no_session);
-    return outgoing_.write(soap_put_bsi__EndSessionResponse, bsi__EndSessionResponse(), "bsi:EndSessionResponse");
+    return outgoing_.write(soap_put_bsi__EndSessionResponse, bsi__EndSessionResponse(),
+                           "bsi:EndSessionResponse");
 }
 
 std::string Request::getData() {

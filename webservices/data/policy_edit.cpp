@@ -55,7 +55,8 @@ int PolicyEdit::store(Key key, const Record& record, const char* kind, const std
 }
 
 void PolicyEdit::begin(const char* type) {
-    if (!type || std::strcmp(type, "firewall") != 0) return fail(invalidPart("PolicyType", type ? type : no_value));
+    if (!type || std::strcmp(type, "firewall") != 0)
+        return fail(invalidPart("PolicyType", type ? type : no_value));
     errno = 0;
     if (!pmDeletePolicy(session_.handle())) fail(refusedPart(-1, "policy", ""));
 }
@@ -136,16 +137,19 @@ void PolicyEdit::endService() {
     copyText(service_name, service.name);
     pmUpdateXdmService(&service);
     errno = 0;
-    const int result = pmRegisterServiceTM(session_.handle(), &service);
-    if (result < 0 || result == pm_full) return fail(refusedPart(result, "service", service_name));
-    const int stored = store(key_ipsec_services, service, "service", service_name);
+    const int registered = pmRegisterServiceTM(session_.handle(), &service);
+    if (registered == pm_full) return fail(refusedPart(registered, "service", service_name));
+    const int reason = errno;
+    const int stored = store(key_ipsec_services, service, "service", service_name); // knows best what is wrong
+    errno = reason;
+    if (registered < 0) return fail(refusedPart(registered, "service", service_name));
     if (stored >= 0 && service_number_ >= 0) service_rows_[service_number_] = stored;
 }
 
 void PolicyEdit::storeTemplate(const NamedTemplate& given) {
     PmServicePolicy record = given.record;
-    constexpr uint32_t known = category_print | category_management | category_peripheral | category_newer_print |
-                               category_newer_management | 0x40 | category_discovery;
+    constexpr uint32_t known = category_print | category_management | category_peripheral |
+                               category_newer_print | category_newer_management | 0x40 | category_discovery;
     if (record.word == all_services) {
         if (pmGetDefaultTemplate(&record, all_services, 0) < 0) {
             is_broken_ = true;
@@ -186,8 +190,8 @@ int PolicyEdit::rowOf(const std::map<std::string, int>& rows, const std::string&
 
 // Clients have one of them, and the device two.
 void PolicyEdit::storeDefaultRules() {
-    const auto given =
-        std::ranges::find_if(rules_, [](const NamedRule& named) { return named.rule.kind == default_rule_kind; });
+    const auto given = std::ranges::find_if(
+        rules_, [](const NamedRule& named) { return named.rule.kind == default_rule_kind; });
     if (given == rules_.end()) return fail(invalidPart("rule", "default"));
     for (const uint32_t kind : {1u, 2u})
         store(key_policy_rules, defaultRule(kind, given->rule.action), "rule", "default");

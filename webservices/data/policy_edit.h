@@ -3,8 +3,8 @@
 // A firewall policy on its way from an intent ticket into a configuration session. It takes the place of the whole policy that was
 // there. Elements fill the records below; at its end each record is put where it belongs.
 
-#include "policy/records.h"
 #include "datastore/tm.h"
+#include "policy/records.h"
 
 #include <map>
 #include <optional>
@@ -21,7 +21,7 @@ struct IntentFailure {
 inline constexpr char unknown_elements[] = "UnknownElements", invalid_value[] = "InvalidValue",
                       refused_value[] = "DataValidationError", no_right[] = "InvalidUserPrivileges";
 
-IntentFailure invalidValue(std::string_view value);                   // of an element
+IntentFailure invalidValue(std::string_view value);                    // of an element
 IntentFailure invalidPart(const char* kind, const std::string& which); // of a policy
 // What the data store refused with this result, and why it did so, from `errno`.
 IntentFailure refusedPart(int result, const char* kind, const std::string& which);
@@ -86,7 +86,7 @@ private:
     std::map<Key, int> next_row_;
     std::map<int, int> service_rows_;                         // by the client's number
     std::map<std::string, int> address_rows_, template_rows_; // by the client's name
-    std::map<uint32_t, uint32_t> used_rows_; // of predefined address templates: a bit for each
+    std::map<uint32_t, uint32_t> used_rows_;                  // of predefined address templates: a bit for each
 };
 
 } // namespace vireo

@@ -10,7 +10,8 @@
 
 namespace vireo {
 
-static constexpr std::string_view role_names[] = {"Default", "ServiceAdmin", "Admin", "Guest", "Monitor", "Other"};
+static constexpr std::string_view role_names[] = {"Default", "ServiceAdmin", "Admin",
+                                                  "Guest",   "Monitor",      "Other"};
 static constexpr int longest_session = 300; // seconds
 
 std::string_view roleName(uint32_t role) {
@@ -38,7 +39,8 @@ ServiceSessions::Session* ServiceSessions::findPlace(uint32_t role) {
     const std::span places(sessions_, static_cast<size_t>(places_));
     auto place = std::ranges::find_if(places, [](const Session& session) { return session.id.empty(); });
     if (place == places.end() && role == role_default)
-        place = std::ranges::find_if(places, [](const Session& session) { return session.role != role_default; });
+        place =
+            std::ranges::find_if(places, [](const Session& session) { return session.role != role_default; });
     return place == places.end() ? nullptr : &*place;
 }
 
