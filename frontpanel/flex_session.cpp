@@ -10,6 +10,8 @@ namespace vireo {
 
 namespace {
 
+constexpr char root_remark[] = "network configuration menu, root page, FMP 0.9";
+
 const MenuPageFacts& menuNow(const MenuPageFacts& menu, bool readable) {
     if (!readable) return busy_menu;
     return dmGetUint32D(key_diagnostics_state, diagnostics_idle) == diagnostics_tests ? testing_menu : menu;
@@ -185,9 +187,9 @@ std::optional<std::string> FlexMenuSession::commandXML(FlexMenuCmd command, std:
         XmlWriter xml;
         xml.pi("xml version=\"1.0\" encoding=\"utf-8\"");
         xml.start("elem");
-        xml.attrib("id", "0");
+        xml.attrib("id", std::to_string(root_handle));
         root_.reportPage(context_, language_, xml, MenuElement::Detail::all,
-                         "network configuration menu, root page, FMP 0.9");
+                         root_remark);
         xml.end();
         return xml.written();
     }
@@ -203,24 +205,24 @@ std::optional<std::string> FlexMenuSession::commandXML(FlexMenuCmd command, std:
 bool FlexMenuSession::setLocale(std::string_view request) {
     LocaleRequest locale;
     if (!locale.parse(request) || !locale.good) return false;
-    language_ = resolveLanguage(nls_arch_vireo_ConvertVireoLanguageId(locale.language));
+    language_ = nlsMapConvertLanguageId(locale.language);
     return true;
 }
 
-// Handle 0 is the root page.
+// Handle 0 is the root page, too.
 std::optional<std::string> FlexMenuSession::reportElement(std::string_view text) {
     if (text.starts_with("id=")) text.remove_prefix(3);
     const std::string asked(text.substr(0, text.find_first_of(" \r\n")));
     char* end;
     const uint32_t handle = uint32_t(std::strtoul(asked.c_str(), &end, 0));
     const MenuElement* element = root_.findBelow(handle);
-    if (asked.empty() || *end || (handle && !element)) return {};
+    if (asked.empty() || *end || (handle && handle != root_handle && !element)) return {};
     XmlWriter xml;
     xml.pi("xml version=\"1.0\" encoding=\"utf-8\"");
     xml.start("elem");
     xml.attrib("id", asked);
     element ? element->report(context_, language_, xml, MenuElement::Detail::brief)
-            : root_.reportPage(context_, language_, xml, MenuElement::Detail::brief);
+            : root_.reportPage(context_, language_, xml, MenuElement::Detail::brief, root_remark);
     xml.end();
     return xml.written();
 }

@@ -48,7 +48,8 @@ private:
 
     MenuContext context_;
     bool busy_;
-    uint32_t last_handle_ = 0;
+    static constexpr uint32_t root_handle = 4;
+    uint32_t last_handle_ = root_handle;
     MenuPage root_;
     std::vector<MenuPage*> open_; // from the root to the page that is shown
     int language_;

@@ -26,6 +26,22 @@ uint32_t octetOf(uint32_t address, int octet) {
     return address >> 8 * octet & 0xFF;
 }
 
+// What programs in the printer call an address, in every language.
+std::string addressLabel(int first_octet) {
+    switch (first_octet) {
+    case text_small_ip_1:
+        return "IP";
+    case text_small_mask_1:
+        return "SM";
+    case text_small_log_1:
+        return "LG";
+    case text_small_gateway_1:
+        return "GW";
+    default:
+        return "DNS";
+    }
+}
+
 } // namespace
 
 StandardMenu::StandardMenu(const StandardMenuFacts& facts) {
@@ -255,7 +271,7 @@ MenuResponse StandardMenu::report() {
     MenuResponse response;
     DDEString line;
     response.name = nlsGetString(row.label + (address ? octet_ : 0), language_printer);
-    line.label = quoted(response.name);
+    line.label = quoted(address ? addressLabel(row.label) : response.name);
     line.help = quoted("");
     line.visible = octet_ == 0;
     if (isChoice(*element.facts)) {
@@ -264,6 +280,7 @@ MenuResponse StandardMenu::report() {
         line.type = "selection";
         line.value = quotedValue(response.value) + ", index=" + std::to_string(element.shown) +
                      ", min=0, max=" + std::to_string(row.choices.size() - 1);
+        if (row.choices[0].text == text_menu_yes) line.value += choice.data ? ", format=yes" : ", format=no";
     } else if (address) {
         response.value = std::to_string(octetOf(element.shown, octet_));
         line.type = "ipaddr";
