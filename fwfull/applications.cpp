@@ -27,7 +27,9 @@
 #include "printsvc/ipp/service.h"
 #include "printsvc/lpd.h"
 #include "printsvc/lpd_queues.h"
+#include "printsvc/netware/configuration.h"
 #include "printsvc/netware/diagnostics.h"
+#include "printsvc/netware/queue_server.h"
 #include "printsvc/raw_port.h"
 #include "proxy/data_manager.h"
 #include "security/dot1x/dot1x.h"
@@ -80,6 +82,8 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"firewall's catalogue of services", registerBuiltInServices},
     {"IPv6 configuration", vireo_ipv6MgrInit}, // services register with it as they start
     {"IPX", ipxStartup},
+    {"NetWare", nwCfgMgrInit},
+    {"NetWare queues", qsInit},
     {"LLC", llc_Startup},
     {"DLC printing", llcAppKeys}, // the printer's table of protocols looks for it
     {"host access list", vireoAclInit},
@@ -110,6 +114,8 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"PJL probe", started<AppPjlStart>},
     {"DLC printing", llcAppInit},
     {"syslog", syslogActv},
+    {"NetWare queues", qsRun},
+    {"NetWare", nwCfgMgrActv}, // starts the others
     {"NetWare diagnostics", nmnwStartup},
     {"NetWare frame types", activeSenseStartup},
     {"firmware download", DownloadManagerInit},

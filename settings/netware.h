@@ -35,6 +35,17 @@ inline constexpr Setting<bool> key_pjl_toner_low{0x48030047};
 inline constexpr Setting<uint32_t> key_source_routing{0x880300D0};                // on token ring
 inline constexpr Key key_ipx_package = 0x080300B0, key_queue_server = 0x080300B1; // the services run
 inline constexpr Key key_netware_status = 0x08030000;
+inline constexpr Setting<uint32_t> key_netware_ready{0x08030019}; // as `key_ipx_state`, for front ends
+
+// Of the queue server: a name is added at the index, and 0 begins a new list.
+inline constexpr Setting<std::string> key_file_server{0x5803003B};
+inline constexpr Setting<uint32_t> key_file_server_index{0x0803003C};
+inline constexpr int most_file_servers = 16;
+
+// Takes up changed settings: 0 when the job at the printer is done, 1 at once, 2 and senses the networks anew.
+enum NetwareRestart : uint32_t { restart_after_job, restart_now, restart_ipx };
+inline constexpr Setting<NetwareRestart> key_netware_restart{0x48030042};
+inline constexpr Setting<uint32_t> key_packet_burst{0x48030049}; // shown only
 
 inline constexpr Setting<bool> key_remote_configuration{0x880300B4}; // of the card, by NetWare's tools
 

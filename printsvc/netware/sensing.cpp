@@ -40,7 +40,7 @@ void sense() {
     if (descriptor < 0 || bind(descriptor, &here) < 0) return;
     Waiter waiter{key_ipx_state, key_port_mac_state};
     SapQuery kind = nearest_query;
-    for (uint64_t next = 0; key_ipx_state.get() != ipx_known;) {
+    for (uint64_t next = 0;;) {
         const bool asks =
             key_ipx_state.get() == ipx_sensing && dmGetUint32D(key_port_mac_state, 0) == link_is_up;
         key_ipx_sensing_rests.set(!asks);
@@ -57,8 +57,6 @@ void sense() {
         for (Notification change; waiter.next(&change);) {
         }
     }
-    key_ipx_sensing_rests.set(true);
-    close(descriptor);
 }
 
 } // namespace

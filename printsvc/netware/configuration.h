@@ -1,0 +1,59 @@
+#pragma once
+
+// NetWare's settings, and the task that starts and stops the services that need them. A service follows its switch:
+//
+//     ServiceSwitch on{key_queue_server_switch};
+//     Waiter waiter{on.key()};
+//     ...
+//     if (change.key == on.key()) on.take(change); // then does what it says,
+//     on.done();                                   // and tells so
+//
+// Each is stopped before the settings that it was started with are replaced.
+
+#include "datastore/nm.h"
+#include "settings/netware.h"
+
+namespace vireo {
+
+struct NetwareRecord { // as the card keeps it over a restart
+    uint32_t kind;
+    uint32_t mode; // NetwareMode
+    char unit_name[32];
+    uint32_t reserved;
+    uint32_t sap_interval, job_poll; // seconds
+    uint32_t pjl;                    // `pjl_banner` and its kin
+    uint32_t tells_toner_low;
+    char servers[most_file_servers][48];
+    char print_server[48]; // of the remote printer
+    uint32_t printer_number;
+    char tree[36];
+    uint32_t nds_name_length; // in bytes
+    uint16_t nds_name[256];
+    uint32_t packet_burst;
+};
+static_assert(sizeof(NetwareRecord) == 1436);
+const NetwareRecord& netwareRecord();
+void keepNetwareRecord(const NetwareRecord& record);
+
+enum SwitchPosition : uint32_t { service_runs = 1, service_ends_after_job = 2, service_ends = 3 };
+
+class ServiceSwitch {
+public:
+    constexpr ServiceSwitch(Key request, Key answer) : request_(request), answer_(answer) {}
+    Key key() const { return request_; }
+    void create() const;
+    void done() const;
+    void turn(SwitchPosition position) const;
+    Key answer() const { return answer_; }
+
+private:
+    Key request_, answer_;
+};
+inline constexpr ServiceSwitch queue_server_switch{0x48030002, 0x48030003},
+    remote_printer_switch{0x48030004, 0x48030005}, direct_mode_switch{0x48030006, 0x48030007},
+    sap_switch{0x4803000C, 0x4803000D};
+
+int nwCfgMgrInit(); // creates the settings: 0 or -1
+int nwCfgMgrActv(); // the task
+
+} // namespace vireo

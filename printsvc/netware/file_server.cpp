@@ -1,0 +1,123 @@
+#include "printsvc/netware/file_server.h"
+
+#include "net/ipx/ncp.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace vireo {
+
+namespace {
+
+constexpr uint8_t bindery = 23, messages = 21, big_packets = 97;
+constexpr uint8_t read_property = 0x3D, object_by_name = 0x35, login_object = 0x14, get_message = 0x0B;
+constexpr int data_at = sizeof(NcpReply);
+constexpr int proposed_packet = 1474, smallest_packet = 512, packet_overhead = 52;
+constexpr int read_size_without_agreement = 438;
+
+} // namespace
+
+bool FileServer::connect(const sockaddr_nw& address) {
+    disconnect();
+    descriptor_ = socket(family_ipx, socket_sequenced, ncp_protocol_number);
+    if (descriptor_ < 0) return false;
+    const auto setPatience = [this](int patience) {
+        setsockopt(descriptor_, ncp_option_level, ncp_option_patience, &patience, sizeof patience);
+    };
+    setPatience(1); // others wait for this task
+    if (vireo::connect(descriptor_, &address) < 0) {
+        disconnect();
+        return false;
+    }
+    setPatience(2);
+    agreeOnSizes();
+    return isConnected();
+}
+
+void FileServer::disconnect() {
+    if (descriptor_ >= 0) close(std::exchange(descriptor_, -1));
+}
+
+// The server repeats the flags that both keep to.
+void FileServer::agreeOnSizes() {
+    constexpr int most_rounds = 4;
+    uint8_t flags = 0;
+    read_size_ = read_size_without_agreement;
+    for (int round = 0; round < most_rounds; ++round) {
+        const auto reply = ask(big_packets, RequestBytes().word(proposed_packet).byte(flags));
+        if (!reply || completion_ != 0) return;
+        const int size = std::min<int>(reply->word(data_at), proposed_packet) & ~1;
+        if (size < smallest_packet) return;
+        if (reply->byte(data_at + 4) == flags) {
+            read_size_ = size - packet_overhead;
+            return;
+        }
+        flags = reply->byte(data_at + 4);
+    }
+}
+
+bool FileServer::send(uint8_t function, const RequestBytes& parameters) {
+    const std::string request = char(function) + parameters.all();
+    if (isConnected() && vireo::send(descriptor_, request.data(), int(request.size()), 0) > 0) return true;
+    disconnect();
+    return false;
+}
+
+std::optional<ReplyBytes> FileServer::receive() {
+    const bool came = isConnected() && wait_(descriptor_);
+    const int length = came ? recv(descriptor_, reply_, sizeof reply_, 0) : -1;
+    if (length < data_at) {
+        disconnect();
+        return {};
+    }
+    const ReplyBytes reply{{reply_, size_t(length)}};
+    completion_ = reply.byte(data_at - 2);
+    status_ = reply.byte(data_at - 1);
+    return reply;
+}
+
+std::optional<ReplyBytes> FileServer::exchange(uint8_t function, const RequestBytes& parameters) {
+    if (!send(function, parameters)) return {};
+    return receive();
+}
+
+// A message to this station is fetched first and thrown away: nobody here could read it.
+std::optional<ReplyBytes> FileServer::ask(uint8_t function, const RequestBytes& parameters) {
+    if (std::exchange(status_, 0) & ncp_message_waits)
+        exchange(messages, RequestBytes().word(1).byte(get_message));
+    const auto reply = exchange(function, parameters);
+    if (reply && (status_ & ~ncp_message_waits)) disconnect(); // the server is about to end it
+    return isConnected() ? reply : std::nullopt;
+}
+
+std::optional<ReplyBytes> FileServer::ask(uint8_t function, uint8_t subfunction,
+                                          const RequestBytes& parameters) {
+    const std::string& all = parameters.all();
+    return ask(function, RequestBytes().word(uint32_t(all.size() + 1)).byte(subfunction).bytes(all));
+}
+
+// Without a password, since there is no way to hide one: the object must have none.
+bool FileServer::logIn(NetwareObject type, std::string_view name) {
+    return ask(bindery, login_object, RequestBytes().word(type).text(name).text("")) && completion_ == 0;
+}
+
+std::optional<uint32_t> FileServer::objectId(NetwareObject type, std::string_view name) {
+    const auto reply = ask(bindery, object_by_name, RequestBytes().word(type).text(name));
+    if (!reply || completion_ != 0) return {};
+    return reply->number(data_at);
+}
+
+std::string FileServer::property(NetwareObject type, std::string_view name, std::string_view property) {
+    constexpr size_t segment_size = 128;
+    std::string value;
+    for (int segment = 1; segment < 256; ++segment) {
+        const auto reply =
+            ask(bindery, read_property, RequestBytes().word(type).text(name).byte(segment).text(property));
+        if (!reply || completion_ != 0) break;
+        value += reply->bytes(data_at, segment_size);
+        if (!reply->byte(data_at + segment_size)) break;
+    }
+    return value;
+}
+
+} // namespace vireo

@@ -1,0 +1,104 @@
+#pragma once
+
+// A NetWare file server as its clients see it: a connection, a login, and questions.
+//
+//     FileServer server{[&](int descriptor) { return waitFor(descriptor); }};
+//     if (server.connect(address) && server.logIn(object_print_server, "QRA123456") ...
+//     const auto id = server.objectId(object_queue, "LASER");
+//
+// Waiting is the caller's: he may have to leave off. Numbers of objects, jobs and stations are kept as they came, in the server's
+// order of bytes.
+
+#include "net/ipx/socket.h"
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace vireo {
+
+enum NetwareObject : uint16_t {
+    object_user = 1,
+    object_group = 2,
+    object_queue = 3,
+    object_file_server = 4,
+    object_print_server = 7
+};
+
+// Reads what a server sent. What lies behind the end is 0 or empty: it cannot lead anywhere.
+class ReplyBytes {
+public:
+    ReplyBytes(std::string_view bytes = {}) : bytes_(bytes) {}
+    size_t size() const { return bytes_.size(); }
+    std::string_view bytes(size_t at, size_t length) const {
+        return at > bytes_.size() ? std::string_view() : bytes_.substr(at, length);
+    }
+    uint8_t byte(size_t at) const { return at < bytes_.size() ? uint8_t(bytes_[at]) : 0; }
+    uint16_t word(size_t at) const { return uint16_t(byte(at) << 8 | byte(at + 1)); }
+    uint32_t number(size_t at) const { return uint32_t(word(at)) << 16 | word(at + 2); }
+    std::string text(size_t at, size_t room) const { // up to its terminator
+        const std::string_view field = bytes(at, room);
+        return std::string(field.substr(0, field.find('\0')));
+    }
+
+private:
+    std::string_view bytes_;
+};
+
+// The parameters of a request, one after the other.
+class RequestBytes {
+public:
+    RequestBytes& byte(int value) { return bytes_ += char(value), *this; }
+    RequestBytes& word(uint32_t value) { return byte(int(value >> 8)).byte(int(value)); }
+    RequestBytes& number(uint32_t value) { return word(value >> 16).word(value); }
+    RequestBytes& bytes(std::string_view bytes) { return bytes_ += bytes, *this; }
+    RequestBytes& text(std::string_view text) { return byte(int(text.size())).bytes(text); }
+    const std::string& all() const { return bytes_; }
+
+private:
+    std::string bytes_;
+};
+
+class FileServer {
+public:
+    using Wait = std::function<bool(int descriptor)>; // until it can be read; false: leave off
+
+    explicit FileServer(Wait wait) : wait_(std::move(wait)) {}
+    ~FileServer() { disconnect(); }
+    FileServer(const FileServer&) = delete;
+
+    bool connect(const sockaddr_nw& address); // and agrees on the size of packets
+    void disconnect();
+    bool isConnected() const { return descriptor_ >= 0; } // false after a failure of any question, too
+    int descriptor() const { return descriptor_; }
+    int readSize() const { return read_size_; } // of one piece of a file
+
+    // The server's answer, or nothing when there is none: the connection is gone then. `completion` tells what it thought of it.
+    std::optional<ReplyBytes> ask(uint8_t function, const RequestBytes& parameters);
+    std::optional<ReplyBytes> ask(uint8_t function, uint8_t subfunction, const RequestBytes& parameters);
+    uint8_t completion() const { return completion_; }
+    uint8_t status() const { return status_; } // of the connection
+
+    bool logIn(NetwareObject type, std::string_view name);
+    std::optional<uint32_t> objectId(NetwareObject type, std::string_view name);
+    // A property of any length; empty when there is none.
+    std::string property(NetwareObject type, std::string_view name, std::string_view property);
+
+    // A question whose answer is fetched later.
+    bool send(uint8_t function, const RequestBytes& parameters);
+    std::optional<ReplyBytes> receive();
+
+private:
+    void agreeOnSizes();
+    std::optional<ReplyBytes> exchange(uint8_t function, const RequestBytes& parameters);
+
+    Wait wait_;
+    int descriptor_ = -1, read_size_ = 0;
+    uint8_t completion_ = 0, status_ = 0;
+    char reply_[1600];
+};
+
+} // namespace vireo

@@ -1,0 +1,66 @@
+#pragma once
+
+// How NetWare stations find servers: they ask everybody on the network (SAP), and servers answer.
+
+#include "datastore/waiter.h"
+#include "printsvc/netware/file_server.h"
+
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace vireo {
+
+inline constexpr uint16_t sap_socket = 0x0452;
+enum SapPacket : uint16_t {
+    sap_general_query = 1,
+    sap_general_answer = 2,
+    sap_nearest_query = 3,
+    sap_nearest_answer = 4
+};
+inline constexpr int sap_entry_size = 64, sap_name_size = 48;
+inline constexpr uint16_t sap_out_of_reach = 16; // hops
+
+struct SapEntry {
+    uint16_t type;
+    std::string name;
+    sockaddr_nw address;
+    uint16_t hops;
+};
+std::vector<SapEntry> sapEntries(std::string_view packet,
+                                 uint8_t frame_type); // those in reach; none of another packet
+
+int sapOpen(uint16_t number = 0); // a socket that may send to everybody, or -1
+// On each network whose number is known.
+void sapQuery(int descriptor, SapPacket query, uint16_t server_type);
+
+// Finds file servers by name, by asking everybody, and by asking whoever answers. Several names are looked for together, for some
+// minutes at most.
+class ServerSearch {
+public:
+    explicit ServerSearch(FileServer::Wait wait) : wait_(std::move(wait)) {}
+    ~ServerSearch() { stop(); }
+
+    void start(std::vector<std::string> names);
+    void stop();
+    bool isRunning() const { return descriptor_ >= 0; }
+
+    void addTo(Waiter& waiter) const;
+    struct Found {
+        std::string name;
+        sockaddr_nw address;
+    };
+    std::vector<Found> serve(const Waiter& waiter);
+
+private:
+    void ask();
+    std::vector<Found> askOthers(const SapEntry& server);
+
+    FileServer::Wait wait_;
+    std::vector<std::string> names_;
+    int descriptor_ = -1;
+    size_t phase_ = 0;
+    uint64_t next_at_ = 0;
+};
+
+} // namespace vireo

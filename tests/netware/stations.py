@@ -1,0 +1,296 @@
+"""Stations of a NetWare network on the card's wire, for tests and for people.
+
+    wire = Wire("state/wire", frame_type="802.2")
+    card = wire.find_card()
+    server = FileServer(wire, "LAB", folder="jobs", print_server="QRA123456")
+    wire.run(seconds=10)
+
+Numbers are as on the wire, big-endian, where nothing else is said.
+"""
+
+import os
+import select
+import socket
+import struct
+import time
+
+EVERYBODY = b"\xff" * 6
+FRAME_TYPES = ("802.2", "802.3", "snap", "ethernet")
+NCP, SAP, RIP, DIAGNOSTICS = 0x0451, 0x0452, 0x0453, 0x0456
+
+
+def text(field, size):
+    return field.encode("latin-1")[:size].ljust(size, b"\0")
+
+
+class Wire:
+    """One end of the card's wire, with one station's address on it. What passes is written to a capture file."""
+
+    def __init__(self, path, frame_type="802.2", network=b"\0\0\0\x2a", capture=None):
+        self.node, self.network, self.frame_type = b"\x02\0\0\0\0\x51", network, frame_type
+        self.socket = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
+        self.socket.connect(path)
+        self.capture = open(capture, "wb") if capture else None
+        if self.capture:
+            self.capture.write(struct.pack("<IHHiIII", 0xA1B2C3D4, 2, 4, 0, 0, 65535, 1))
+        self.listeners = {}  # by IPX socket: called with (source, packet type, data)
+        self.lose = self.double = 0  # one frame in so many, each way
+        self.count = 0
+        self.timers = []
+        self.listeners[RIP] = self.hear_rip
+        self.every(5, self.announce_network)
+
+    def every(self, seconds, action):
+        self.timers.append([0, seconds, action])
+
+    def frame(self, packet, to):
+        length = struct.pack(">H", len(packet))
+        if self.frame_type == "ethernet":
+            between = b"\x81\x37"
+        elif self.frame_type == "802.3":
+            between = length
+        elif self.frame_type == "802.2":
+            between = struct.pack(">H", len(packet) + 3) + b"\xe0\xe0\x03"
+        else:
+            between = struct.pack(">H", len(packet) + 8) + b"\xaa\xaa\x03\0\0\0\x81\x37"
+        return (to + self.node + between + packet).ljust(60, b"\0")
+
+    def packet_in(self, frame):
+        kind, = struct.unpack(">H", frame[12:14])
+        if kind == 0x8137:
+            return "ethernet", frame[14:]
+        if kind > 1500:
+            return None, b""
+        if frame[14:17] == b"\xe0\xe0\x03":
+            return "802.2", frame[17:]
+        if frame[14:22] == b"\xaa\xaa\x03\0\0\0\x81\x37":
+            return "snap", frame[22:]
+        return ("802.3", frame[14:]) if frame[14:16] == b"\xff\xff" else (None, b"")
+
+    def record(self, frame):
+        if self.capture:
+            now = time.time()
+            self.capture.write(struct.pack("<IIII", int(now), int(now % 1 * 1e6), len(frame), len(frame)) + frame)
+            self.capture.flush()
+
+    def is_hit(self, one_in):
+        return one_in and self.count % one_in == 0
+
+    def send(self, to, own_socket, data, packet_type=4):
+        """`to` is (network, node, socket)."""
+        network, node, number = to
+        header = struct.pack(">HHBB", 0xFFFF, 30 + len(data), 0, packet_type)
+        header += network + node + struct.pack(">H", number) + self.network + self.node + struct.pack(">H", own_socket)
+        frame = self.frame(header + data, node)
+        self.record(frame)
+        self.count += 1
+        if self.is_hit(self.lose):
+            return
+        for _ in range(2 if self.is_hit(self.double) else 1):
+            self.socket.send(frame)
+
+    def receive(self, frame):
+        self.record(frame)
+        self.count += 1
+        frame_type, packet = self.packet_in(frame)
+        if frame_type != self.frame_type or self.is_hit(self.lose):
+            return
+        _, length, _, packet_type = struct.unpack(">HHBB", packet[:6])
+        number, = struct.unpack(">H", packet[16:18])
+        source = packet[18:22], packet[22:28], struct.unpack(">H", packet[28:30])[0]
+        if packet[6:10] not in (self.network, b"\0" * 4, b"\xff" * 4) or packet[10:16] not in (self.node, EVERYBODY):
+            return
+        listener = self.listeners.get(number)
+        if listener:
+            listener(source, packet_type, packet[30:length])
+
+    def run(self, seconds, until=lambda: False):
+        """Lets the stations live. True as soon as `until` is."""
+        end = time.monotonic() + seconds
+        while not until():
+            now = time.monotonic()
+            if now >= end:
+                return False
+            for timer in self.timers:
+                if now >= timer[0]:
+                    timer[0] = now + timer[1]
+                    timer[2]()
+            wait = min([end] + [timer[0] for timer in self.timers]) - time.monotonic()
+            if select.select([self.socket], [], [], max(wait, 0))[0]:
+                frame = self.socket.recv(2000)
+                if not frame:
+                    raise SystemExit("the card has gone")
+                self.receive(frame)
+        return True
+
+    def announce_network(self, to=EVERYBODY, number=RIP):
+        self.send((self.network, to, number), RIP, b"\0\2" + self.network + b"\0\1\0\1", packet_type=1)
+
+    def hear_rip(self, source, _, data):
+        if data[:2] == b"\0\1" and data[2:6] in (b"\xff" * 4, self.network):
+            self.announce_network(source[1], source[2])
+
+    def find_card(self, seconds=60):
+        """The card's (network, node, socket of its diagnostics)."""
+        found = []
+        self.listeners[0x4007] = lambda source, _, data: found.append(source)
+        self.every(1, lambda: found or self.send((self.network, EVERYBODY, DIAGNOSTICS), 0x4007, b"\0"))
+        if not self.run(seconds, lambda: found):
+            raise SystemExit("no card answers")
+        return found[0]
+
+
+class FileServer:
+    """A file server with one queue. Each file that lies in the folder is a job; a printed one is removed."""
+
+    SERVER, PRINT_SERVER, QUEUE = 0x0A000001, 0x0B000002, 0x0C000003
+    OBJECTS = {SERVER: 4, PRINT_SERVER: 7, QUEUE: 3}
+
+    def __init__(self, wire, name, folder, print_server, queue="PRINTQ"):
+        self.wire, self.folder = wire, folder
+        self.names = {self.SERVER: name, self.PRINT_SERVER: print_server, self.QUEUE: queue}
+        self.address = wire.network + wire.node + struct.pack(">H", NCP)
+        self.connections = {}  # by the client's (node, socket): number, last sequence and last reply
+        self.taken = {}  # jobs that are being printed: number -> file name
+        self.numbers = 0
+        self.printed = []  # names of finished jobs
+        self.unknown = set()  # requests
+        self.wishes = {}  # by file name: what the job's entry says (copies, flags, user...)
+        self.messages = []  # that stations were sent
+        self.is_silent = self.says_busy = False
+        self.needs_password = False
+        wire.listeners[NCP] = self.hear_ncp
+        wire.listeners[SAP] = self.hear_sap
+
+    def hear_sap(self, source, _, data):
+        query, kind = struct.unpack(">HH", data[:4])
+        if query in (1, 3) and kind in (4, 0xFFFF) and not self.is_silent:
+            entry = b"\0\4" + text(self.names[self.SERVER], 48) + self.address + b"\0\1"
+            self.wire.send(source, SAP, struct.pack(">H", query + 1) + entry)
+
+    def hear_ncp(self, source, _, data):
+        if self.is_silent:
+            return
+        kind, sequence, low, _, high = struct.unpack(">HBBBB", data[:6])
+        client = source[1:]
+        if kind == 0x1111 and (client not in self.connections or self.connections[client][1] != 0):
+            self.connections[client] = [len(self.connections) + 1, None, b""]
+        connection = self.connections.get(client)
+        if not connection:
+            return
+        if connection[1] != sequence or kind == 0x5555:
+            completion, answer = (0, b"") if kind != 0x2222 else self.answer(data[6], data[7:])
+            if self.says_busy:
+                self.says_busy = False
+                return self.wire.send(source, NCP, struct.pack(">HBBBBBB", 0x9999, sequence, low, 1, high, 0, 0), 17)
+            head = struct.pack(">HBBBBBB", 0x3333, sequence, connection[0] & 255, 1, connection[0] >> 8, completion, 0)
+            connection[1:] = sequence, head + answer
+        self.wire.send(source, NCP, connection[2], 17)
+        if kind == 0x5555:
+            del self.connections[client]
+            self.taken.clear()
+
+    def answer(self, function, data):
+        if function in (21, 23):
+            name, data = f"{function}_{data[2]:02x}", data[3:]
+        else:
+            name = str(function)
+        handler = getattr(self, "do_" + name, None)
+        if not handler:
+            self.unknown.add(name)
+            return 0xFB, b""
+        result = handler(data)
+        return result if isinstance(result, tuple) else (0, result)
+
+    # ------------------------------------------------------------------------------------------------------- the bindery
+
+    def named(self, data):
+        """The object that a type and a name stand for, and what follows them."""
+        kind, length = struct.unpack(">HB", data[:3])
+        name = data[3:3 + length].decode()
+        for number, each in self.names.items():
+            if self.OBJECTS[number] == kind and each == name:
+                return number, data[3 + length:]
+        return None, data[3 + length:]
+
+    def described(self, number):
+        return struct.pack(">IH", number, self.OBJECTS[number]) + text(self.names[number], 48)
+
+    def do_97(self, data):
+        size, _ = struct.unpack(">HB", data[:3])
+        return struct.pack(">HHB", min(size, 1474), 0, 0)
+
+    def do_23_14(self, data):
+        number, rest = self.named(data)
+        return (0, b"") if number and rest == b"\0" and not self.needs_password else (0xDE, b"")
+
+    def do_23_35(self, data):
+        number, _ = self.named(data)
+        return self.described(number) if number else (0xFC, b"")
+
+    def do_23_36(self, data):
+        number, = struct.unpack(">I", data[:4])
+        return self.described(number) if number in self.names else (0xFC, b"")
+
+    def do_23_37(self, data):
+        last, kind = struct.unpack(">IH", data[:6])
+        after = [each for each in sorted(self.names) if self.OBJECTS[each] == kind and (last == 0xFFFFFFFF or each > last)]
+        return self.described(after[0]) + b"\0\0\0" if after else (0xFC, b"")
+
+    def do_23_3d(self, data):
+        number, rest = self.named(data)
+        segment, name = rest[0], rest[2:2 + rest[1]]
+        values = {(self.QUEUE, b"Q_SERVERS"): struct.pack(">I", self.PRINT_SERVER), (self.SERVER, b"NET_ADDRESS"): self.address}
+        value = values.get((number, name))
+        if value is None or segment > 1:
+            return (0xFB if value is None else 0xEC), b""
+        return value.ljust(128, b"\0") + b"\0\0"
+
+    # --------------------------------------------------------------------------------------------------------- the queue
+
+    def do_23_6f(self, data):
+        return b""
+
+    def waiting(self):
+        return [each for each in sorted(os.listdir(self.folder)) if each[0] != "." and each not in self.taken.values()]
+
+    def entry(self, number, name):
+        wish = self.wishes.get(name, {})
+        client = struct.pack(">HHH", 0, wish.get("copies", 1), wish.get("flags", 0)).ljust(32, b"\0")
+        client += text(wish.get("user", "GUEST"), 13) + text(name, 13) + text(name, 14) + text(wish.get("path", ""), 80)
+        head = struct.pack(">HIIIIII", 0, 0, 0, 0x05000000, 0, 0x0D000004, 0xFFFFFFFF) + b"\xff" * 6
+        head += bytes(wish.get("time", (126, 12, 23, 13, 5, 0))) + struct.pack(">IHHH", number, 0, 1, 0) + text(name, 14)
+        head += struct.pack(">IIII", number, 0, 0, 0)
+        return head + text(wish.get("description", name), 50) + client.ljust(152, b"\0")
+
+    def do_23_7c(self, data):
+        waiting = self.waiting()
+        if not waiting:
+            return 0xD5, b""
+        self.numbers += 1
+        self.taken[self.numbers] = waiting[0]
+        return self.entry(self.numbers, waiting[0])[:78]
+
+    def job(self, data):
+        return struct.unpack(">I", data[4:8])[0]
+
+    def do_23_7a(self, data):
+        return self.entry(self.job(data), self.taken[self.job(data)])
+
+    def do_23_87(self, data):
+        return data[:8] + struct.pack(">I", os.path.getsize(os.path.join(self.folder, self.taken[self.job(data)])))
+
+    def do_23_83(self, data):
+        name = self.taken.pop(self.job(data), None)
+        if name is None:
+            return 0xD6, b""
+        os.remove(os.path.join(self.folder, name))
+        self.printed.append(name)
+        return b""
+
+    def do_72(self, data):
+        number, offset, count = struct.unpack(">IIH", data[3:13])
+        with open(os.path.join(self.folder, self.taken[number]), "rb") as file:
+            file.seek(offset)
+            piece = file.read(count)
+        return struct.pack(">H", len(piece)) + b"\0" * (offset % 2) + piece
