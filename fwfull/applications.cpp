@@ -49,6 +49,7 @@
 #include "web/server.h"
 #include "webservices/data/data_service.h"
 #include "webservices/discovery/discovery.h"
+#include "webservices/printing/printing.h"
 
 namespace vireo {
 
@@ -101,6 +102,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"certificate pages", initCertificatePages},
     {"one password for card and printer", initPrinterSync},
     {"discovery by web services", wsdInit},
+    {"printing by web services", initWebPrinting},
     {"the device's data by web services", initDataService},
 };
 
@@ -137,6 +139,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"discovery by web services", wsdActv},
     {"printing the configuration page", cfgPrintMgrAppInit},
     {"diagnostics", diagAppStartUp},
+    {"printing by web services", launchWebPrinting},
     {"the device's data by web services", launchDataService},
     {"what the pages say of the printer", startPrinterFacts},
     {"web server", ewaTaskStart},

@@ -59,9 +59,9 @@ void forEachField(std::string_view body, const std::function<void(std::string_vi
     }
 }
 
-std::string multipartBoundary(std::string_view content_type) {
+std::string multipartBoundary(std::string_view content_type, std::string_view wanted) {
     constexpr size_t longest = 70;
-    if (!sameText(content_type.substr(0, content_type.find(';')), "multipart/form-data")) return {};
+    if (!sameText(content_type.substr(0, content_type.find(';')), wanted)) return {};
     bool found;
     std::string boundary = parameter(content_type, "boundary", found);
     return boundary.size() <= longest ? boundary : "";
@@ -185,7 +185,7 @@ bool MultipartReader::parseHead(std::string_view head) {
         part.file_name = parameter(value, "filename", part.is_file);
         part.file_name.erase(0, part.file_name.find_last_of("/\\") + 1);
     }
-    return named;
+    return named || kind == related;
 }
 
 } // namespace http

@@ -1,6 +1,7 @@
 #pragma once
 
-// What forms post: "multipart/form-data" bodies, read piece by piece, and "application/x-www-form-urlencoded" ones.
+// What forms post: "multipart/form-data" bodies, read piece by piece, and "application/x-www-form-urlencoded" ones. Messages with
+// attachments ("multipart/related") are made of parts, too.
 
 #include <functional>
 #include <string>
@@ -12,8 +13,8 @@ namespace http {
 void forEachField(std::string_view body,
                   const std::function<void(std::string_view name, std::string value)>& field);
 
-// The boundary that the content type of a multipart form names, or empty.
-std::string multipartBoundary(std::string_view content_type);
+// The boundary that the content type of a multipart body names, or empty when it is of another type.
+std::string multipartBoundary(std::string_view content_type, std::string_view wanted = "multipart/form-data");
 
 struct FormPart {
     std::string name;
@@ -35,7 +36,10 @@ public:
         virtual size_t partData(std::string_view data) = 0;
     };
 
-    explicit MultipartReader(std::string_view boundary) : delimiter("\r\n--") { delimiter += boundary; }
+    enum Kind { form, related }; // parts of a form have names
+    explicit MultipartReader(std::string_view boundary, Kind kind = form) : delimiter("\r\n--"), kind(kind) {
+        delimiter += boundary;
+    }
 
     // Returns how many bytes it took. Fewer than all: the receiver cannot go on, offer the rest later.
     size_t take(std::string_view data, Receiver& receiver);
@@ -52,6 +56,7 @@ private:
     bool parseHead(std::string_view head);
 
     std::string delimiter;
+    Kind kind;
     std::string held = "\r\n"; // a boundary at the very start is like one after a line end
     State state = State::preamble;
     FormPart part;

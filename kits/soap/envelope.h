@@ -34,7 +34,8 @@ class Incoming {
 public:
     Incoming(std::string_view text, const Namespace* names, long longest_value = 65536);
 
-    bool valid() const { return valid_; } // an envelope with something in its body
+    bool isEnvelope() const { return is_envelope_; }
+    bool valid() const { return valid_; } // with something in its body, too
     Version version() const;
     const SOAP_ENV__Header& header() const; // empty when there is none
     bool is(const char* element) const;     // the first one of the body, by the prefixes of `names`
@@ -48,7 +49,7 @@ public:
 private:
     std::string_view rest_;
     Context context_;
-    bool valid_ = false;
+    bool is_envelope_ = false, valid_ = false;
 };
 
 class Outgoing {
@@ -64,8 +65,11 @@ public:
         return begin() && put(context_.get(), &message, element, "") == 0 && end() ? std::move(text_) : "";
     }
 
-    // In place of a message: it could not be done, for this reason. `detail` is XML.
-    std::string writeFault(const std::string& reason, const std::string& detail);
+    std::string writeXml(const std::string& content); // with the prefixes of `names`
+
+    // In place of a message: it could not be done, for this reason. `detail` is XML, and `code` says more than whose fault it is.
+    std::string writeFault(const std::string& reason, const std::string& detail, const char* code = nullptr,
+                           bool is_senders = false);
 
 private:
     bool begin();

@@ -56,9 +56,10 @@ Incoming::Incoming(std::string_view text, const Namespace* names, long longest_v
     context->frecv = receive;
     context->fparse = nothing; // there is no HTTP around it
     context->fclose = nothing;
-    valid_ = soap_begin_recv(context) == SOAP_OK && soap_envelope_begin_in(context) == SOAP_OK &&
-             soap_recv_header(context) == SOAP_OK && soap_body_begin_in(context) == SOAP_OK &&
-             soap_peek_element(context) == SOAP_OK && context->version != 0;
+    is_envelope_ = soap_begin_recv(context) == SOAP_OK && soap_envelope_begin_in(context) == SOAP_OK &&
+                   soap_recv_header(context) == SOAP_OK && soap_body_begin_in(context) == SOAP_OK &&
+                   context->version != 0;
+    valid_ = is_envelope_ && soap_peek_element(context) == SOAP_OK;
     if (!context->header) soap_header(context);
 }
 
@@ -89,9 +90,18 @@ SOAP_ENV__Header& Outgoing::header() {
     return *context_->header;
 }
 
-std::string Outgoing::writeFault(const std::string& reason, const std::string& detail) {
+std::string Outgoing::writeXml(const std::string& content) {
+    return begin() && soap_send_raw(context_.get(), content.data(), content.size()) == SOAP_OK && end()
+               ? std::move(text_)
+               : "";
+}
+
+std::string Outgoing::writeFault(const std::string& reason, const std::string& detail, const char* code,
+                                 bool is_senders) {
     soap* context = context_.get();
-    soap_receiver_fault(context, reason.c_str(), detail.c_str());
+    const char* details = detail.empty() ? nullptr : detail.c_str();
+    (is_senders ? soap_sender_fault_subcode : soap_receiver_fault_subcode)(context, code, reason.c_str(),
+                                                                           details);
     soap_serializefault(context);
     return begin() && soap_putfault(context) == SOAP_OK && end() ? std::move(text_) : "";
 }

@@ -13,12 +13,13 @@ namespace {
 
 class Exchange {
 public:
-    Exchange(int family, int milliseconds)
+    Exchange(int family, uint16_t own_port, int milliseconds)
         : socket_(socket(family, socket_stream, 0)),
           until_(tick64Get() +
                  static_cast<uint64_t>(milliseconds) * static_cast<uint64_t>(sysClkRateGet()) / 1000) {
         int without_wait = 1;
         if (socket_ >= 0) ioctl(socket_, fio_no_wait, reinterpret_cast<intptr_t>(&without_wait));
+        if (socket_ >= 0 && own_port) leaveFrom(family, own_port);
     }
     ~Exchange() {
         if (socket_ >= 0) close(socket_);
@@ -26,7 +27,7 @@ public:
     Exchange(const Exchange&) = delete;
 
     bool open(const sockaddr_storage& server) {
-        if (socket_ < 0) return false;
+        if (socket_ < 0 || !is_bound_) return false;
         if (connect(socket_, reinterpret_cast<const sockaddr*>(&server), server.ss_len) == 0) return true;
         if (errno != error_in_progress && errno != error_would_block) return false;
         int error = 0, size = sizeof error;
@@ -57,6 +58,16 @@ public:
     }
 
 private:
+    // The connection leaves nothing behind, so that the next one to the same server may come from that port again.
+    void leaveFrom(int family, uint16_t port) {
+        setsockopt(socket_, socket_option::level, socket_option::reuse_address, 1);
+        setsockopt(socket_, socket_option::level, socket_option::reuse_port, 1);
+        setsockopt(socket_, socket_option::level, socket_option::linger, linger{1, 0});
+        sockaddr_in6 here;
+        here.sin6_port = swap16(port);
+        const sockaddr_in ipv4 = ipv4Address(any_ipv4, port);
+        is_bound_ = (family == family_ipv6 ? bind(socket_, &here) : bind(socket_, &ipv4)) == 0;
+    }
     bool awaits(bool to_read) {
         const uint64_t now = tick64Get();
         if (now >= until_) return false;
@@ -71,6 +82,7 @@ private:
 
     const int socket_;
     const uint64_t until_;
+    bool is_bound_ = true;
 };
 
 // Takes the body out of its framing; false while some of it is to come.
@@ -90,7 +102,7 @@ bool takeBody(http::BodyReader& reader, std::string& text, std::string& body) {
 } // namespace
 
 HttpAnswer httpAsk(const sockaddr_storage& server, const HttpQuestion& question, int milliseconds) {
-    Exchange exchange(server.ss_family, milliseconds);
+    Exchange exchange(server.ss_family, question.own_port, milliseconds);
     std::string request = std::string(question.method) + " " + question.path +
                           " HTTP/1.1\r\nHost: 127.0.0.1\r\nConnection: close\r\n" + question.headers;
     if (!question.body.empty()) request += "Content-Length: " + std::to_string(question.body.size()) + "\r\n";

@@ -16,6 +16,7 @@ struct HttpQuestion {
     std::string path;
     std::string headers = {}; // whole lines, each with "\r\n"
     std::string body = {};    // its length is told when there is one
+    uint16_t own_port = 0;    // that the connection leaves from; 0: any
 };
 
 struct HttpAnswer {

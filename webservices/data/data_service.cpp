@@ -8,6 +8,7 @@
 #include "settings/discovery.h"
 #include "settings/system.h"
 #include "settings/web.h"
+#include "settings/web_services.h"
 #include "webservices/data/device_data.h"
 #include "webservices/data/operations.h"
 #include "webservices/endpoint.h"
@@ -21,7 +22,7 @@ constexpr LogCode report_task = 0x2C000063;
 
 constexpr SettingFacts settings[] = {{.key = key_xml_services_enabled, .initial = 1}};
 
-constexpr char path[] = "/qv/xdm/orvane/xdm.qvs", web_site[] = "http://www.example.com/";
+constexpr char path[] = "/qv/xdm/orvane/xdm.qvs";
 
 WebEndpoint& endpoint() {
     static WebEndpoint endpoint(
@@ -68,11 +69,11 @@ void DataService::publish() {
                       .version = version,
                       .type = "qbx.device",
                       .location = location,
-                      .description = web_site,
-                      .support = web_site,
+                      .description = makers_web_site,
+                      .support = makers_web_site,
                       .state = "Running",
                       .entry_point = location,
-                      .wsdl = web_site});
+                      .wsdl = makers_web_site});
 }
 
 void DataService::start() {

@@ -45,6 +45,12 @@ static void write(const Element& element, const std::string& line, std::string& 
     text += "</" + element.name + ">";
 }
 
+std::string elementText(const Element& element) {
+    std::string text;
+    write(element, "\n", text);
+    return text;
+}
+
 std::string documentText(const Element& root) {
     std::string text = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>";
     write(root, "\n", text);

@@ -23,10 +23,14 @@ struct Element {
     void add(std::string_view child, std::string_view value) {
         add({.name = std::string(child), .text = std::string(value)});
     }
+    void addValue(std::string_view child, std::string_view value) { // on one line
+        if (!value.empty()) add({.name = std::string(child), .text = std::string(value), .form = leaf});
+    }
 };
 
 void declareSchemas(Element& root);
 std::string documentText(const Element& root);
+std::string elementText(const Element& element); // for a document of somebody else
 std::string xmlText(std::string_view value);
 
 } // namespace vireo

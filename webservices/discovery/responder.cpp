@@ -92,6 +92,7 @@ private:
                    key_mac_address_record,
                    key_host_name,
                    key_ipv6_addresses,
+                   key_ws_print_state,
                    loamKeyTcpConfigTCPIPv6State,
                    key_shutdown_applications};
     int ipv4_ = -1, ipv6_ = -1;
@@ -256,6 +257,11 @@ void Responder::onChange(const Notification& change) {
             hello_due_ = 0;
         }
         break;
+    case key_ws_print_state: // the device comes and goes as a printer
+        dmIncrement(key_ws_discovery_instance, 1);
+        if (!enabled()) return;
+        change.value ? announceSoon() : announce(DiscoverySays::bye);
+        return;
     case key_shutdown_applications:
         announce(DiscoverySays::bye);
         ends_ = true;

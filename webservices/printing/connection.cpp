@@ -1,0 +1,141 @@
+#include "webservices/printing/connection.h"
+
+#include "net/sockets/socket.h"
+#include "settings/printing.h"
+
+namespace vireo {
+
+namespace {
+
+constexpr size_t longest_envelope = 65536;
+constexpr char soap_type[] = "application/soap+xml";
+
+// A client that says nothing for so long has to go, whatever the printers' clients may do.
+int patience() {
+    constexpr int without_limit = 60;
+    const auto seconds = static_cast<int>(key_idle_timeout.find().value_or(0));
+    return seconds ? seconds : without_limit;
+}
+
+} // namespace
+
+bool PrintingConnection::receive() {
+    char data[16384];
+    const int length = recv(socket_, data, sizeof data, 0);
+    if (length <= 0) return false;
+    input_.append(data, static_cast<size_t>(length));
+    return true;
+}
+
+void PrintingConnection::send(std::string_view text) {
+    while (!text.empty()) {
+        const int sent = vireo::send(socket_, text.data(), static_cast<int>(text.size()), 0);
+        if (sent <= 0) return;
+        text.remove_prefix(static_cast<size_t>(sent));
+    }
+}
+
+void PrintingConnection::answer(int status, const std::string& envelope) {
+    send("HTTP/1.1 " + std::to_string(status) + (status == 200 ? " OK" : " Error") +
+         "\r\nConnection: close\r\nContent-Type: " + soap_type +
+         "; charset=utf-8\r\nContent-Length: " + std::to_string(envelope.size()) + "\r\n\r\n" + envelope);
+}
+
+// ---------------------------------------------------------------------------------------------------------------- the body
+
+void PrintingConnection::takeEnvelope(std::string_view piece) {
+    envelope_ += piece.substr(0, longest_envelope - std::min(longest_envelope, envelope_.size()));
+}
+
+void PrintingConnection::endEnvelope() {
+    request_ = readServiceRequest(envelope_);
+    if (request_ && bringsDocument(*request_)) refuse(checkDocument(*request_, services_.jobs, &job_));
+}
+
+bool PrintingConnection::partBegins(const http::FormPart&) {
+    if (++parts_ == 1 || job_ == 0 || fault_) return true;
+    refuse(beginDocument(job_, services_.jobs));
+    has_document_ = true;
+    return true;
+}
+
+size_t PrintingConnection::partData(std::string_view data) {
+    if (parts_ == 1)
+        takeEnvelope(data);
+    else if (has_document_ && !fault_ && !services_.jobs.write(job_, data))
+        refuse(endDocument(job_, false, services_.jobs));
+    return data.size();
+}
+
+bool PrintingConnection::partEnds() {
+    if (parts_ == 1)
+        endEnvelope();
+    else if (has_document_ && !fault_)
+        is_whole_ = true;
+    return true;
+}
+
+void PrintingConnection::readBody(const http::RequestHead& head) {
+    const char* type = head.value("Content-Type");
+    const std::string boundary = http::multipartBoundary(type ? type : "", "multipart/related");
+    http::MultipartReader parts(boundary, http::MultipartReader::related);
+    http::BodyReader reader(head.framing);
+    for (;;) {
+        std::string_view left = input_;
+        while (!reader.complete() && !reader.malformed() && !left.empty()) {
+            left.remove_prefix(reader.skipFraming(left));
+            const std::string_view piece = left.substr(0, reader.ahead());
+            boundary.empty() ? takeEnvelope(piece) : static_cast<void>(parts.take(piece, *this));
+            reader.took(piece.size());
+            left.remove_prefix(piece.size());
+        }
+        input_.clear();
+        if (reader.complete() || reader.malformed() || !receive()) break;
+    }
+    if (boundary.empty()) endEnvelope();
+    if (job_ == 0) return;
+    if (has_document_ && !fault_)
+        refuse(endDocument(job_, is_whole_ && parts.complete(), services_.jobs));
+    else if (!has_document_ && !fault_)
+        refuse(missDocument(job_, services_.jobs));
+}
+
+// ------------------------------------------------------------------------------------------------------------- the request
+
+bool PrintingConnection::readHead(http::RequestHead* head) {
+    size_t end;
+    while ((end = http::findHeadEnd(input_)) == 0)
+        if (input_.size() > http::head_limit || !receive()) return false;
+    const int refusal = head->parse(input_.substr(0, end));
+    input_.erase(0, end);
+    if (refusal != 0 || head->method != "POST") {
+        answer(refusal != 0 ? refusal : 405, "");
+        return false;
+    }
+    if (head->lists("Expect", "100-continue")) send("HTTP/1.1 100 Continue\r\n\r\n");
+    return true;
+}
+
+void PrintingConnection::answerRequest() {
+    if (!request_) return answer(400, writeServiceFault({}, unknown_action));
+    ServiceReply reply{.fault = fault_};
+    if (!fault_) reply = job_ ? documentTaken() : answerServiceRequest(*request_, services_);
+    if (reply.fault)
+        return answer(reply.fault->is_senders ? 400 : 500, writeServiceFault(*request_, *reply.fault));
+    answer(200, writeServiceAnswer(*request_, reply.action, reply.content));
+}
+
+void PrintingConnection::serve() {
+    const timeval limit{patience(), 0};
+    setsockopt(socket_, socket_option::level, socket_option::receive_time_out, limit);
+    setsockopt(socket_, socket_option::level, socket_option::send_time_out, limit);
+    http::RequestHead head;
+    if (readHead(&head)) {
+        readBody(head);
+        answerRequest();
+    }
+    shutdown(socket_, shut_write);
+    close(socket_);
+}
+
+} // namespace vireo

@@ -1,0 +1,45 @@
+#pragma once
+
+// One client at port 3910: a request over HTTP, with a document behind it perhaps, and its answer. It runs in a task of its own,
+// which waits for the client and for the printer.
+
+#include "kits/http/message.h"
+#include "kits/http/multipart.h"
+#include "webservices/printing/operations.h"
+
+namespace vireo {
+
+class PrintingConnection final : http::MultipartReader::Receiver {
+public:
+    PrintingConnection(int socket, PrintingServices& services) : socket_(socket), services_(services) {}
+    void serve(); // closes it
+
+private:
+    bool readHead(http::RequestHead* head);
+    void readBody(const http::RequestHead& head);
+    bool receive();
+    void send(std::string_view text);
+    void answer(int status, const std::string& envelope);
+    void answerRequest();
+
+    // The parts of a body: the envelope, then documents
+    bool partBegins(const http::FormPart& part) override;
+    size_t partData(std::string_view data) override;
+    bool partEnds() override;
+    void takeEnvelope(std::string_view piece);
+    void endEnvelope();
+    void refuse(const Fault* fault) { // the first reason counts
+        if (!fault_) fault_ = fault;
+    }
+
+    const int socket_;
+    PrintingServices& services_;
+    std::string input_, envelope_;
+    std::optional<ServiceRequest> request_;
+    const Fault* fault_ = nullptr;
+    int parts_ = 0;
+    uint32_t job_ = 0; // that the documents are for
+    bool has_document_ = false, is_whole_ = false;
+};
+
+} // namespace vireo

@@ -1,0 +1,78 @@
+// What the device says of itself to desktop systems that are about to install it.
+
+#include "net/sockets/address_text.h"
+#include "printerlink/pml_access.h"
+#include "settings/addresses.h"
+#include "settings/names.h"
+#include "settings/printer.h"
+#include "settings/web_services.h"
+#include "webservices/printing/operations.h"
+
+namespace vireo {
+
+namespace {
+
+constexpr uint32_t model_number[] = {1, 1, 3, 1}, serial_number[] = {1, 1, 3, 3}, firmware[] = {1, 1, 3, 6};
+
+std::string askPrinter(const uint32_t (&object)[4], const char* otherwise, size_t longest) {
+    constexpr uint32_t patience = 10'000'000;
+    constexpr int set_of_characters = 2;
+    char text[128] = "";
+    const int length = pmlAccessGet(object, 4, pml_text, text, sizeof text - 1, patience);
+    if (length < set_of_characters) return otherwise;
+    const std::string value(text + set_of_characters, static_cast<size_t>(length - set_of_characters));
+    return value.substr(0, std::min(longest, value.find('\0')));
+}
+
+Element value(const char* name, std::string text) {
+    return {.name = name, .text = std::move(text), .form = Element::leaf};
+}
+Element english(const char* name, std::string text) {
+    return {.name = name, .text = std::move(text), .attributes = {{"xml:lang", "en"}}, .form = Element::leaf};
+}
+
+Element section(const char* dialect, Element content) {
+    Element section{
+        .name = "mex:MetadataSection",
+        .attributes = {{"Dialect", "http://schemas.xmlsoap.org/ws/2006/02/devprof/" + std::string(dialect)}},
+        .form = Element::leaf};
+    section.add(std::move(content));
+    return section;
+}
+
+} // namespace
+
+ServiceReply describeDevice() {
+    char text[ipv6_text_size];
+    inet_ntoa_b(key_ip_address.get(), text);
+    const std::string address = "http://" + std::string(text), model = dmGetText(key_printer_model);
+
+    const Element device{.name = "wsdp:ThisDevice",
+                         .children = {english("wsdp:FriendlyName", key_host_name.get() + " (" + model + ")"),
+                                      value("wsdp:FirmwareVersion", askPrinter(firmware, "X", 64)),
+                                      value("wsdp:SerialNumber", askPrinter(serial_number, "XXXXXXXXXX", 10))}};
+    const Element kind{
+        .name = "wsdp:ThisModel",
+        .children = {english("wsdp:Manufacturer", "QV"), value("wsdp:ManufacturerUrl", makers_web_site),
+                     english("wsdp:ModelName", model),
+                     value("wsdp:ModelNumber", askPrinter(model_number, "XXXXXX", 6)),
+                     value("wsdp:PresentationUrl", address), value("PNPX:DeviceCategory", "Printers")}};
+    const Element endpoint{.name = "wsa:EndpointReference",
+                           .children = {value("wsa:Address", address + ":3910"),
+                                        {.name = "wsa:ReferenceProperties",
+                                         .children = {value("UNS1:ServiceIdentifier", "uri:prn")}}}};
+    const Element service{
+        .name = "wsdp:Hosted",
+        .children = {endpoint, value("wsdp:Types", "wprt:PrinterServiceType"),
+                     value("wsdp:ServiceId", "uri:" + key_ws_print_service_id.get()),
+                     value("PNPX:CompatibleId", std::string(print_schema) + "/PrinterServiceType")}};
+    const Element relationship{.name = "wsdp:Relationship",
+                               .attributes = {{"Type", "http://schemas.xmlsoap.org/ws/2006/02/devprof/host"}},
+                               .children = {service}};
+    const Element metadata{.name = "mex:Metadata",
+                           .children = {section("ThisDevice", device), section("ThisModel", kind),
+                                        section("Relationship", relationship)}};
+    return {.action = std::string(transfer_schema) + "/GetResponse", .content = elementText(metadata)};
+}
+
+} // namespace vireo
