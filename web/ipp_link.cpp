@@ -82,7 +82,11 @@ int writeBody(EwsContext* context, intptr_t channel, const uint8_t* data, uint32
 
 intptr_t beginAnswer(EwsContext* context, void*, const FileParameters* parameters) {
     const auto channel = static_cast<int>(parameters->word);
-    if (ipp::hasAnswer(channel)) return channel;
+    if (ipp::hasAnswer(channel)) { // with its length, old clients keep their connection, too
+        ewsContextSetFile(context, files,
+                          {.word = channel, .type = ipp_type, .length = ipp::answerLength(channel)});
+        return channel;
+    }
     ewsSuspend(context);
     if (ipp::hasAnswer(channel)) ewsResume(context); // it was woken too early
     return 0;

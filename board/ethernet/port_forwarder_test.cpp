@@ -104,6 +104,21 @@ TEST_F(PortForwarderTest, AShortAnswerIsAcknowledgedWithTheNextRequest) {
     EXPECT_EQ(ntohl(segments.back().header.th_ack), sent);
 }
 
+// A client may keep his half of the connection for long: that must not keep us busy.
+TEST_F(PortForwarderTest, AfterTheCardsEndItIsQuiet) {
+    connect();
+    answer(TH_SYN | TH_ACK);
+    forwarder.serve(false);
+    answer(TH_ACK | TH_FIN, "bye");
+    serveFor(20);
+    char text[4];
+    EXPECT_EQ(recv(client, text, sizeof text, 0), 3);
+    EXPECT_EQ(recv(client, text, sizeof text, 0), 0);
+    serveFor(20);
+    pollfd clients{forwarder.descriptor(), POLLIN, 0};
+    EXPECT_EQ(poll(&clients, 1, 0), 0);
+}
+
 TEST_F(PortForwarderTest, AClientOfASilentCardIsGivenUp) {
     connect();
     char byte;

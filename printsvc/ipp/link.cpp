@@ -80,6 +80,10 @@ bool hasAnswer(int number) {
     return channelOf(number).has_answer;
 }
 
+int64_t answerLength(int number) {
+    return static_cast<int64_t>(channelOf(number).answer.size());
+}
+
 int takeAnswer(int number, void* buffer, size_t size) {
     TaskLock alone;
     std::string& answer = channelOf(number).answer;
