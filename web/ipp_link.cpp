@@ -20,9 +20,26 @@ namespace {
 constexpr char ipp_type[] = "application/ipp";
 constexpr Key followed[] = {key_ipp_connections};
 int files = 0;
+EwsContext* users[ipp::channel_count]; // of the channels
 
-// Of a channel, while the connection carries one.
+// False when the channel was taken from the request: IPP was switched off meanwhile.
+bool has(EwsContext* context, intptr_t channel) {
+    return users[channel - 1] == context;
+}
+
+void giveBack(EwsContext* context, intptr_t channel) {
+    if (!has(context, channel)) return;
+    users[channel - 1] = nullptr;
+    ipp::closeChannel(static_cast<int>(channel));
+}
+
+// Of a connection that carries a channel, or did. It may end while the request waits for its answer.
 struct IppUse final : ConnectionPart {
+    ~IppUse() override {
+        if (channel) giveBack(context, channel);
+    }
+    EwsContext* context = nullptr;
+    int channel = 0;
     bool is_answering = false;
 };
 
@@ -67,11 +84,17 @@ std::string addressOf(const sockaddr_storage& here) {
 intptr_t beginRequest(EwsContext* context, const FileParameters*) {
     const int channel =
         ipp::openChannel(addressOf(ewsContextNetHandle(context)->local), [context] { ewsResume(context); });
-    if (channel) ofConnection<IppUse>(context).is_answering = false;
+    if (!channel) return 0;
+    users[channel - 1] = context;
+    auto& use = ofConnection<IppUse>(context);
+    use.context = context;
+    use.channel = channel;
+    use.is_answering = false;
     return channel;
 }
 
 int writeBody(EwsContext* context, intptr_t channel, const uint8_t* data, uint32_t length) {
+    if (!has(context, channel)) return -1;
     const int taken = length ? ipp::putBody(static_cast<int>(channel), data, length) : 0;
     if (taken == 0 && length) {
         ewsSuspend(context);
@@ -82,6 +105,7 @@ int writeBody(EwsContext* context, intptr_t channel, const uint8_t* data, uint32
 
 intptr_t beginAnswer(EwsContext* context, void*, const FileParameters* parameters) {
     const auto channel = static_cast<int>(parameters->word);
+    if (!has(context, channel)) return 0;
     if (ipp::hasAnswer(channel)) { // with its length, old clients keep their connection, too
         ewsContextSetFile(context, files,
                           {.word = channel, .type = ipp_type, .length = ipp::answerLength(channel)});
@@ -92,15 +116,16 @@ intptr_t beginAnswer(EwsContext* context, void*, const FileParameters* parameter
     return 0;
 }
 
-int readAnswer(EwsContext*, intptr_t channel, uint8_t* buffer, uint32_t size) {
-    return ipp::takeAnswer(static_cast<int>(channel), buffer, size);
+int readAnswer(EwsContext* context, intptr_t channel, uint8_t* buffer, uint32_t size) {
+    return !has(context, channel) ? -1 : ipp::takeAnswer(static_cast<int>(channel), buffer, size);
 }
 
 // Of the body first, then of the answer.
 int closeFile(EwsContext* context, intptr_t channel, int is_aborting) {
     auto& use = ofConnection<IppUse>(context);
-    if (is_aborting || use.is_answering) {
-        ipp::closeChannel(static_cast<int>(channel));
+    if (is_aborting || use.is_answering || !has(context, channel)) {
+        giveBack(context, channel);
+        use.channel = 0;
         return 0;
     }
     use.is_answering = true;
@@ -126,6 +151,13 @@ class IppLink final : public WebExtension {
         if (is_on != is_open_)
             is_on ? static_cast<void>(openWebPort(ipp::ipp_port)) : closeWebPort(ipp::ipp_port);
         is_open_ = is_on;
+        if (is_on) return;
+        for (int channel = 1; channel <= ipp::channel_count; ++channel) { // of clients that came to other ports
+            EwsContext* user = users[channel - 1];
+            if (!user) continue;
+            giveBack(user, channel);
+            ewsResume(user, 1);
+        }
     }
     bool is_open_ = false;
 };
