@@ -161,7 +161,7 @@ static int askManagers(TmSession session, int& result) {
         const auto check = registered_managers[i].commitCheck;
         const int answer = check ? check(session, &result) : 0;
         if (answer >= 0) continue;
-        if (result >= 0) result = tm_vetoed;
+        if (result == 0) result = tm_vetoed;
         return answer;
     }
     return 0;

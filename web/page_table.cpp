@@ -35,6 +35,21 @@ static constexpr PageRow pages[] = {
     {"/acl.html", text_web_tab_access, MenuItem::authorization, &security_tabs},
     {"/security_reset.html", text_web_tab_restore, MenuItem::security, &wizard_tabs},
 
+    // Security
+    {"/security_status.html", text_web_security_settings, MenuItem::security, &wizard_tabs},
+    {"/welcome.html", text_web_security_settings, MenuItem::security, &wizard_tabs},
+    {"/level.html", text_wizard_security, MenuItem::security},
+    {"/mgmt_protocols.html", text_wizard_security, MenuItem::security},
+    {"/snmp.html", text_wizard_security, MenuItem::security},
+    {"/snmpv1v2_creds.html", text_wizard_security, MenuItem::security},
+    {"/snmpv3_creds.html", text_wizard_security, MenuItem::security},
+    {"/snmp_legacy.html", text_wizard_security, MenuItem::security},
+    {"/protocols.html", text_wizard_security, MenuItem::security},
+    {"/review.html", text_wizard_security, MenuItem::security},
+    {"/password.html", text_web_tab_password, MenuItem::authorization, &security_tabs},
+    {"/dot1x_config.htm", text_web_dot1x, MenuItem::dot1x},
+    {"/dot1x_reset_conf.htm", text_web_dot1x, MenuItem::dot1x},
+
     // Certificates
     {"/websecurity/cert_status1.html", text_web_tab_certificates, MenuItem::authorization, &security_tabs},
     {"/websecurity/cert_view.html", text_web_tab_certificates, MenuItem::authorization, &security_tabs,

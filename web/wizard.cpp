@@ -36,6 +36,14 @@ constexpr StepPage step_pages[] = {
     {"/websecurity/cert_export.htm", WizardKind::certificates},
     {"/websecurity/cert_results.html", WizardKind::certificates},
     {"/websecurity/cert_save.htm", WizardKind::certificates},
+    {"/level.html", WizardKind::security},
+    {"/mgmt_protocols.html", WizardKind::security},
+    {"/snmp.html", WizardKind::security},
+    {"/snmpv1v2_creds.html", WizardKind::security},
+    {"/snmpv3_creds.html", WizardKind::security},
+    {"/snmp_legacy.html", WizardKind::security},
+    {"/protocols.html", WizardKind::security},
+    {"/review.html", WizardKind::security},
 };
 
 const char* cookieName(WizardKind kind) {

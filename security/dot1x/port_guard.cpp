@@ -43,6 +43,7 @@ void PortGuard::authorised() {
 }
 
 void PortGuard::failed() {
+    if (!is_on_) return; // the login that was under way when it was switched off
     if (action_ == dot1x_open_port) return openAllTheSame();
     state_ = State::shut;
     host_.shutPort();

@@ -100,11 +100,6 @@ bool requestChange(const CertificateChange& change) {
     return false;
 }
 
-bool applyAwaiting(CertificateTarget target) {
-    const auto change = std::exchange(awaitingOf(target), std::nullopt);
-    return !change || requestChange(*change);
-}
-
 const char* leaveWizard(EwsContext* context) {
     const char* origin = wizard.origin;
     if (wizardKind(context) == WizardKind::certificates) endWizard();
@@ -245,11 +240,38 @@ void forgetCertificates() {
 bool awaitsCertificate(CertificateTarget target) {
     return awaitingOf(target).has_value();
 }
-bool applyCaCertificate() {
-    return applyAwaiting(CertificateTarget::ca);
+
+static std::string replaced_ca;
+static bool was_intermediate;
+
+static bool storeCa(const std::string& certificate, bool is_intermediate) {
+    key_ca_is_intermediate.set(is_intermediate);
+    return certificate.empty() ? secUtils_deleteInfo(key_trusted_ca) == 1
+                               : storeItem(key_trusted_ca, certificate);
 }
-bool applyIdentity() {
-    return applyAwaiting(CertificateTarget::identity);
+bool installChosenCa() {
+    const auto& change = awaitingOf(CertificateTarget::ca);
+    if (!change || change->type != SecurityRequest::install_ca) return true;
+    if (key_request_in_progress.get()) return false;
+    replaced_ca = storedItem(key_trusted_ca);
+    was_intermediate = key_ca_is_intermediate.get();
+    if (storeCa(change->certificate, change->is_intermediate)) return true;
+    key_ca_is_intermediate.set(was_intermediate);
+    return false;
+}
+void takeBackCa() {
+    const auto& change = awaitingOf(CertificateTarget::ca);
+    if (change && change->type == SecurityRequest::install_ca) storeCa(replaced_ca, was_intermediate);
+}
+
+const char* applyChosenCertificates(EwsContext* context, const char* origin) {
+    const auto ca = std::exchange(awaitingOf(CertificateTarget::ca), std::nullopt);
+    if (ca && ca->type == SecurityRequest::delete_ca) secUtils_deleteInfo(key_trusted_ca);
+    const auto identity = std::exchange(awaitingOf(CertificateTarget::identity), std::nullopt);
+    if (!identity || !startWizard(context, WizardKind::certificates)) return nullptr;
+    prepareWizard(CertificateTarget::identity, origin);
+    wizard.change = *identity;
+    return finishWizard(context);
 }
 
 // The start of a step's submit: the answer when it is not the step's turn, or when the reader leaves it.
@@ -326,12 +348,6 @@ const char* ewaFormSubmit_certstatusForm(EwsContext* context, certstatusForm* fo
 
 namespace {
 
-struct CertificateLine {
-    int label;
-    std::string text;
-};
-std::vector<CertificateLine> lines; // of the page that is being rendered
-
 constexpr struct {
     int label;
     int (*get)(const CertCopy*, const char**);
@@ -374,11 +390,11 @@ std::string wholeName(const CertCopy* copy, NameOf which) {
     return name;
 }
 
-std::vector<CertificateLine> linesOf(Key key) {
+NamedValues linesOf(Key key) {
     const CertCopyPtr copy = createCertCopy(key);
     if (!copy) return {};
-    std::vector<CertificateLine> result = {{text_cert_owner, wholeName(copy.get(), name_of_subject)},
-                                           {text_cert_issuer, wholeName(copy.get(), name_of_issuer)}};
+    NamedValues result = {{text_cert_owner, wholeName(copy.get(), name_of_subject)},
+                          {text_cert_issuer, wholeName(copy.get(), name_of_issuer)}};
     const char* text = nullptr;
     for (const auto& field : certificate_fields)
         if (field.get(copy.get(), &text) > 0)
@@ -397,19 +413,8 @@ Key viewedCertificate(EwsContext* context) {
 
 } // namespace
 
-bool certificateRow(EwsContext* context) {
-    const auto row = static_cast<size_t>(ewsContextIteratorN(context));
-    if (row == 1) lines = linesOf(viewedCertificate(context));
-    return row <= lines.size();
-}
-static const CertificateLine& lineOf(EwsContext* context) {
-    return lines[static_cast<size_t>(ewsContextIteratorN(context)) - 1];
-}
-std::string certificateLabel(EwsContext* context) {
-    return ztwebGetNlsStr(context, lineOf(context).label);
-}
-std::string certificateText(EwsContext* context) {
-    return lineOf(context).text;
+NamedValues certificateLines(EwsContext* context) {
+    return linesOf(viewedCertificate(context));
 }
 
 int ewaFormServe_certviewForm(EwsContext* context, certviewForm* form) {

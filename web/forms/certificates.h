@@ -5,6 +5,7 @@
 
 #include "kits/http/request.h"
 #include "settings/certificates.h"
+#include "web/named_values.h"
 
 #include <string>
 
@@ -15,12 +16,15 @@ enum class CertificateTarget { identity, ca };
 // A submit callback's answer. `origin` is the page that it leads back to.
 const char* beginCertificates(http::EwsContext* context, CertificateTarget target, const char* origin);
 
-// Inside the security wizard, whose pages call the first; its "Finish" calls the others.
+// Inside the security wizard: its pages call the first, its "Finish" the others. The login to a switch needs the CA, so that comes
+// before the settings, and goes again when they are refused. The last one answers the request when there is a new identity to wait
+// for, else it returns null.
 const char* chooseCertificate(http::EwsContext* context, CertificateTarget target, const char* origin);
 void forgetCertificates();
 bool awaitsCertificate(CertificateTarget target); // something was chosen for it
-bool applyCaCertificate(); // at once, since the login to a switch needs it. True also when there is nothing to do
-bool applyIdentity();      // `key_request_result` tells later what became of it
+bool installChosenCa();
+void takeBackCa();
+const char* applyChosenCertificates(http::EwsContext* context, const char* origin);
 
 bool hasCertificate(Key key);
 std::string certificateOwner(Key key); // the subject's common name
@@ -44,8 +48,6 @@ certificateResults(http::EwsContext* context); // the results page's frame; it r
 RequestResult certificateResult();
 bool hasDownload();
 
-bool certificateRow(http::EwsContext* context); // of the certificate that is viewed
-std::string certificateLabel(http::EwsContext* context);
-std::string certificateText(http::EwsContext* context);
+NamedValues certificateLines(http::EwsContext* context); // of the one that is viewed
 
 } // namespace vireo

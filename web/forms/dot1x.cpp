@@ -1,0 +1,255 @@
+// The page /dot1x_config.htm, alone and as a step of the security wizard.
+
+#include "web/forms/dot1x.h"
+
+#include "security/sec_utils.h"
+#include "settings/certificates.h"
+#include "settings/names.h"
+#include "web/forms/certificates.h"
+#include "web/forms/security_wizard.h"
+#include "web/pages/main.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace vireo {
+
+using namespace http;
+
+static constexpr char own_page[] = "/dot1x_config.htm";
+
+// What was typed before a detour to the certificates, and what the wizard's step has taken.
+static std::optional<Dot1xChoice> typed_before, of_wizard;
+
+const std::optional<Dot1xChoice>& wizardsDot1x() {
+    return of_wizard;
+}
+void forgetDot1x() {
+    typed_before.reset();
+    of_wizard.reset();
+}
+
+// ---------------------------------------------------------------------------------------------------------- the settings
+
+Dot1xChoice presentDot1x() {
+    const Dot1xServer server = key_dot1x_server.get();
+    return {.methods = key_dot1x_enabled.get() ? key_eap_methods.get() & (eap_tls_bit | eap_peap_bit) : 0,
+            .user = key_dot1x_user.get(),
+            .server = server.name,
+            .matches_exactly = server.matches_exactly != 0,
+            .strength = key_cipher_strength.get(),
+            .failure_action = key_dot1x_failure_action.get()};
+}
+
+int dot1xWriteConfigToTrans(SessionValues& session, const Dot1xChoice& choice) {
+    const Dot1xChoice now = presentDot1x();
+    int refusal = 0;
+    const auto stage = [&](bool differs, auto... value) {
+        if (differs && !refusal) refusal = session.set(value...);
+    };
+    stage(!choice.methods != !now.methods, Key(key_dot1x_enabled), uint32_t{choice.methods != 0});
+    stage(choice.methods != now.methods, Key(key_eap_methods), choice.methods);
+    stage(choice.user != now.user, Key(key_dot1x_user), choice.user.c_str());
+    if (choice.password) {
+        const std::string& password = *choice.password; // a zero byte stands for none
+        stage(true, key_dot1x_password, static_cast<const void*>(password.c_str()),
+              std::max(1, static_cast<int>(password.size())), 0);
+    }
+    if (choice.server != now.server || choice.matches_exactly != now.matches_exactly) {
+        Dot1xServer server{};
+        choice.server.copy(server.name, sizeof server.name - 1);
+        server.matches_exactly = choice.matches_exactly;
+        stage(true, Key(key_dot1x_server), static_cast<const void*>(&server), static_cast<int>(sizeof server),
+              0);
+    }
+    stage(choice.strength != now.strength, Key(key_cipher_strength), choice.strength);
+    stage(choice.failure_action != now.failure_action, Key(key_dot1x_failure_action), choice.failure_action);
+    return refusal;
+}
+
+int dot1xObstacle(int error) {
+    switch (static_cast<uint32_t>(error)) {
+    case 0x03270022:
+    case 0x03270023:
+        return text_dot1x_no_user;
+    case 0x03270024:
+    case 0x03270034:
+        return text_dot1x_no_password;
+    case 0x03270025:
+    case 0x03270035:
+        return text_dot1x_server_hint;
+    case 0x03270026:
+        return text_dot1x_no_certificate;
+    case 0x03270027:
+        return text_dot1x_no_ca;
+    case 0x0327000D:
+    case 0x03270028:
+        return text_dot1x_no_method;
+    default:
+        return 0;
+    }
+}
+
+// -------------------------------------------------------------------------------------------------------------- the form
+
+static constexpr Choice strengths[] = {{option::EAP_ENCRSTR_LOW, cipher_strength_low},
+                                       {option::EAP_ENCRSTR_MED, cipher_strength_medium},
+                                       {option::EAP_ENCRSTR_HIGH, cipher_strength_high}};
+
+static Dot1xChoice shownDot1x(EwsContext* context) {
+    if (typed_before) return *typed_before;
+    if (!inWizard(context)) return presentDot1x();
+    if (of_wizard) return *of_wizard;
+    Dot1xChoice choice = presentDot1x();
+    choice.strength = choices.word(key_cipher_strength);
+    return choice;
+}
+
+static bool hasStoredPassword() {
+    const std::string password = storedItem(key_dot1x_password);
+    return !password.empty() && password[0] != 0;
+}
+
+int ewaFormServe_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) {
+    const Dot1xChoice choice = shownDot1x(context);
+    const bool has_password = choice.password ? !choice.password->empty() : hasStoredPassword();
+    const std::string password = has_password ? secret_mask : "", user = choice.user;
+    showText(context, form, FIELD(dot1xCfgForm, dot1x_auth_eap_username),
+             user.empty() ? key_host_name.get() : user);
+    showText(context, form, FIELD(dot1xCfgForm, dot1x_auth_eap_passwd), password);
+    showText(context, form, FIELD(dot1xCfgForm, dot1x_auth_eap_passwd_conf), password);
+    showText(context, form, FIELD(dot1xCfgForm, dot1x_auth_eap_serverid), choice.server);
+    form->dot1x_auth_eap_enable_peap = (choice.methods & eap_peap_bit) != 0;
+    form->dot1x_auth_eap_enable_tls = (choice.methods & eap_tls_bit) != 0;
+    form->dot1x_auth_eap_serverid_match = choice.matches_exactly;
+    form->dot1x_auth_eap_encrstr = std::ranges::find(strengths, choice.strength, &Choice::value)->option;
+    form->AuthState = choice.failure_action == dot1x_open_port ? option::CONNECT : option::BLOCK;
+    for (uint8_t* status : {&form->status.dot1x_auth_eap_enable_peap, &form->status.dot1x_auth_eap_enable_tls,
+                            &form->status.dot1x_auth_eap_serverid_match, &form->status.dot1x_auth_eap_encrstr,
+                            &form->status.AuthState})
+        *status |= field_served;
+
+    const std::string configure = ztwebGetNlsStr(context, text_web_configure);
+    showText(context, form, FIELD(dot1xCfgForm, dot1xcfg_cert), configure);
+    showText(context, form, FIELD(dot1xCfgForm, dot1xcfg_cacert), configure);
+    showText(context, form, FIELD(dot1xCfgForm, dot1xcfg_apply), ztwebGetNlsStr(context, text_web_apply));
+    showText(context, form, FIELD(dot1xCfgForm, dot1xcfg_cancel), ztwebGetNlsStr(context, text_web_cancel));
+    showText(context, form, FIELD(dot1xCfgForm, dot1xcfg_reset), ztwebGetNlsStr(context, text_web_tab_restore));
+    showWizardButtons(context, form);
+    return 0;
+}
+
+// What stands in the page now, with refusals for what cannot be used.
+static Dot1xChoice takeTyped(EwsContext* context, const dot1xCfgForm& form) {
+    Dot1xChoice choice = shownDot1x(context);
+    choice.methods = (isPressed(form.status.dot1x_auth_eap_enable_peap) ? eap_peap_bit : 0u) |
+                     (isPressed(form.status.dot1x_auth_eap_enable_tls) ? eap_tls_bit : 0u);
+    choice.user = form.dot1x_auth_eap_username;
+    choice.server = form.dot1x_auth_eap_serverid;
+    choice.matches_exactly = isPressed(form.status.dot1x_auth_eap_serverid_match);
+    if (const auto* strength = std::ranges::find(strengths, form.dot1x_auth_eap_encrstr, &Choice::option);
+        strength != std::end(strengths))
+        choice.strength = strength->value;
+    if (isPressed(form.status.AuthState))
+        choice.failure_action = form.AuthState == option::CONNECT ? dot1x_open_port : dot1x_stay_shut;
+
+    const auto refuseWith = [&](const char* control, int label, int reason) {
+        refuse(context, control, label, ztwebGetNlsStr(context, reason));
+    };
+    constexpr size_t longest = 128;
+    const std::string password = form.dot1x_auth_eap_passwd;
+    if (password != form.dot1x_auth_eap_passwd_conf)
+        refuseWith("dot1x_auth_eap_passwd", text_web_proxy_password, text_web_passwords_differ);
+    else if (password.size() > longest)
+        refuse(context, "dot1x_auth_eap_passwd", text_web_proxy_password,
+               ztwebGetNlsMessage(context, text_web_too_long, std::to_string(longest)));
+    else if (password != secret_mask)
+        choice.password = password;
+    if (choice.user.size() > longest || dmValidateString(key_dot1x_user, choice.user.c_str()) != 0)
+        refuse(context, "dot1x_auth_eap_username", text_web_proxy_user,
+               ztwebGetNlsMessage(context, text_web_too_long, std::to_string(longest)));
+    Dot1xServer server{};
+    if (choice.server.size() < sizeof server.name) choice.server.copy(server.name, sizeof server.name);
+    if (choice.server.size() >= sizeof server.name ||
+        dmValidateStruct(key_dot1x_server, &server, sizeof server) != 0)
+        refuseWith("dot1x_auth_eap_serverid", text_dot1x_server, text_dot1x_server_hint);
+    return choice;
+}
+
+static const char* applyDot1x(EwsContext* context, const Dot1xChoice& choice) {
+    if (!choice.methods)
+        refuse(context, "dot1x_auth_eap_enable_peap", text_dot1x_methods,
+               ztwebGetNlsStr(context, text_dot1x_no_method));
+    typed_before = choice; // shown again when it is refused
+    if (hasRefusals(context)) return own_page;
+    ConfigSession session(source_web | session_read_write);
+    if (!session) return answerBusy(context, own_page);
+    int why = 0;
+    if (dot1xWriteConfigToTrans(session, choice) != 0 || session.commit(&why) != 0) {
+        const int obstacle = dot1xObstacle(why);
+        addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_not_committed),
+                  ztwebGetNlsStr(context, obstacle ? obstacle : text_web_try_again));
+        return own_page;
+    }
+    typed_before.reset();
+    sysLogWebUI(context);
+    return answerApplied(context, own_page);
+}
+
+const char* ewaFormSubmit_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) {
+    const bool is_step = *form->Hide;
+    if (is_step && !continueWizard(context, form->Hide, WizardKind::security))
+        return answerWizardOver(context, WizardKind::security);
+    if (isPressed(form->status.WizCancel)) return cancelSecurityWizard();
+    if (isPressed(form->status.dot1xcfg_cancel)) {
+        typed_before.reset();
+        return own_page;
+    }
+    if (isPressed(form->status.dot1xcfg_reset)) return "/dot1x_reset_conf.htm";
+
+    const Dot1xChoice choice = takeTyped(context, *form);
+    const bool wants_identity = isPressed(form->status.dot1xcfg_cert),
+               wants_ca = isPressed(form->status.dot1xcfg_cacert);
+    if (wants_identity || wants_ca) {
+        typed_before = choice;
+        const auto target = wants_ca ? CertificateTarget::ca : CertificateTarget::identity;
+        return is_step ? chooseCertificate(context, target, own_page)
+                       : beginCertificates(context, target, own_page);
+    }
+    if (isPressed(form->status.dot1xcfg_apply) && !is_step) return applyDot1x(context, choice);
+    if (!is_step) return nullptr;
+
+    if (isPressed(form->status.Back)) {
+        typed_before = choice;
+        return previousStep(own_page);
+    }
+    if (!isPressed(form->status.Next)) return own_page;
+    typed_before = choice;
+    if (choice.methods && !hasCertificate(key_trusted_ca) && !awaitsCertificate(CertificateTarget::ca))
+        refuse(context, "dot1xcfg_cacert", text_cert_ca, ztwebGetNlsStr(context, text_dot1x_no_ca));
+    if (hasRefusals(context)) return own_page;
+    of_wizard = choice;
+    typed_before.reset();
+    choices.words.erase(key_cipher_strength); // this page has the last word
+    return nextStep(own_page);
+}
+
+// ------------------------------------------------------------------------------------------------------------- the reset
+
+int ewaFormServe_dot1xResetConfForm(EwsContext* context, dot1xResetConfForm* form) {
+    showText(context, form, FIELD(dot1xResetConfForm, reset_ok), ztwebGetNlsStr(context, text_web_tab_restore));
+    showText(context, form, FIELD(dot1xResetConfForm, reset_cancel), ztwebGetNlsStr(context, text_web_cancel));
+    return 0;
+}
+
+const char* ewaFormSubmit_dot1xResetConfForm(EwsContext* context, dot1xResetConfForm* form) {
+    if (!isPressed(form->status.reset_ok)) return own_page;
+    typed_before.reset();
+    const char* answer = changeSettings(context, own_page, [](SessionValues& session) {
+        dot1xWriteConfigToTrans(session, {.user = key_host_name.get(), .password = ""});
+    });
+    sysLogWebUI(context);
+    return answer;
+}
+
+} // namespace vireo
