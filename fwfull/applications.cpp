@@ -3,6 +3,7 @@
 #include "datastore/attributes.h"
 #include "datastore/system_manager.h"
 #include "diagnostics/diagnostics.h"
+#include "discovery/mdns/mdns.h"
 #include "discovery/syslog/syslog.h"
 #include "firmware/download.h"
 #include "firmware/fetch.h"
@@ -89,6 +90,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"DLC printing", llcAppKeys}, // the printer's table of protocols looks for it
     {"host access list", vireoAclInit},
     {"syslog", syslogInit},
+    {"multicast DNS", vireo_mdnsinit},
     {"DHCP for manual addresses", vireo_dhcpv4Init},
     {"raw port printing", vireo_p9100init},
     {"LPD printing", lpd_init_vireo},
@@ -130,6 +132,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"IPv4 configuration", vireo_tcpMgrActv},
     {"system manager", sysMgrActv},
     {"ownership of settings", dataObjAttrLibActv},
+    {"multicast DNS", vireo_mdnsactv},
     {"raw port printing", vireo_p9100actv},
     {"LPD printing", lpd_activate_vireo},
     {"FTP", vireo_ftpPrintActv},
