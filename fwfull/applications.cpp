@@ -41,6 +41,7 @@
 #include "snmp/full_agent.h"
 #include "snmp/other_services.h"
 #include "startup/image_facts.h"
+#include "startup/printer_memory.h"
 #include "startup/sequence.h"
 #include "texts/texts.h"
 #include "web/forms/certificates.h"
@@ -69,6 +70,12 @@ static int showServicesToStations() {
         return plain.has_value();
     };
     snmp_services.reset_security = secUtils_securityReset;
+    return 0;
+}
+
+// The stored settings came with another card: its name stands in the certificate.
+static int renewCertificateOfAnotherCard() {
+    if (zsrCheckCertFixup()) renewCertificateAtStart();
     return 0;
 }
 
@@ -128,6 +135,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"the printer's way into the network", xip2TaskStart},
     {"the printer's table of protocols", started<CTM>},
     {"TLS for local tasks", initSslProxy},
+    {"a certificate that came with another card", renewCertificateOfAnotherCard},
     {"the device's identity", vireoSecUtilsActv},
     {"IPv4 configuration", vireo_tcpMgrActv},
     {"system manager", sysMgrActv},

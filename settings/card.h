@@ -13,6 +13,9 @@ inline constexpr Setting<uint32_t> cKeyVrPartitionPtr{0x0809000E}, cKeyVrPartiti
 inline constexpr Setting<std::string> cKeyVrFwRev{0x18090014}, cKeyVrCardName{0x18090015},
     cKeyVrPartNum{0x18090016}, cKeyVrMfgId{0x18090017}, cKeyVrCardType{0x18090019}, cKeyVrBiosRev{0x1809001A},
     cKeyVrMfgDate{0x1809001B}, cKeyVrProdName{0x18090038};
+// What this kind of card can do, in bits, for management stations
+inline constexpr Setting<uint32_t> cKeyVrCardServices1{0x08090032}, cKeyVrCardServices2{0x08090033},
+    cKeyVrCardServices3{0x08090034};
 enum PartitionType : uint32_t { partition_reduced = 2, partition_full = 4 }; // which image runs
 inline constexpr Setting<bool> cKeyVrInitComplete{0x08090031};               // 1 when all services are started
 

@@ -100,6 +100,9 @@ void createVrObjects(int start_type, PartitionType partition) {
     publish(cKeyVrConnBits, model.connectors);
     publish(cKeyVrCardType, "ORVANE", 15);
     publish(cKeyVrBiosRev, "none", 7);
+    publish(cKeyVrCardServices1, 0x3F00F01F);
+    publish(cKeyVrCardServices2, 0x0FFFF007);
+    publish(cKeyVrCardServices3, 0x00011001);
     createPjlObjects();
     dmKeepUint32(cKeyVrInitComplete, 0);
 }
