@@ -90,7 +90,7 @@ bool tcpTftpPeripheralUpgrade() {
         char model[80], revision[9], file[65];
     } wanted;
     static_assert(sizeof wanted == 154);
-    if (dmGetStruct(key_peripheral_upgrade, &wanted, sizeof wanted) < 0 || !wanted.file[0]) return true;
+    if (dmGetStruct(key_peripheral_upgrade, &wanted) < 0 || !wanted.file[0]) return true;
     waitUntilBPReady();
     if (!printerHas({1, 1, 18, 6}, textOf(wanted.model)) || !printerHas({1, 1, 3, 6}, textOf(wanted.revision)))
         return true;
@@ -116,7 +116,7 @@ void tcpTftpUpgrade(const std::string& text) {
         logError(report_bad_upgrade, "\"upgrade\" names no server");
         return;
     }
-    constexpr uint32_t over_udp[9] = {7, 1, 3, 6, 1, 6, 1, 1};
+    constexpr uint32_t over_udp[9] = {1, 3, 6, 1, 6, 1, 1};
     uint8_t place[6] = {};
     std::memcpy(place, &address, sizeof address);
     dmSetUniCode(key_fetch_address, place, sizeof place);
