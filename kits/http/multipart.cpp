@@ -119,13 +119,15 @@ bool MultipartReader::step(Receiver& receiver) {
         return true;
     }
     case State::head: {
-        size_t end = held.find("\r\n\r\n");
+        if (held.size() < 2) return false;
+        const bool is_empty = held.starts_with("\r\n");
+        size_t end = is_empty ? 0 : held.find("\r\n\r\n");
         if (end == held.npos) {
             if (held.size() >= held_limit) state = State::malformed;
             return false;
         }
         state = parseHead(std::string_view(held).substr(0, end)) ? State::begin : State::malformed;
-        held.erase(0, end + 4);
+        held.erase(0, end + (is_empty ? 2 : 4));
         return state != State::malformed;
     }
     case State::begin:

@@ -25,8 +25,8 @@ struct Notes : MultipartReader::Receiver {
     }
 };
 
-std::string read(std::string_view body, size_t piece) {
-    MultipartReader reader("b");
+std::string read(std::string_view body, size_t piece, MultipartReader::Kind kind) {
+    MultipartReader reader("b", kind);
     Notes notes;
     while (!body.empty()) {
         size_t taken = reader.take(body.substr(0, piece), notes);
@@ -43,6 +43,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::string_view text(reinterpret_cast<const char*>(data), size);
     multipartBoundary(text);
     forEachField(text, [](std::string_view, std::string) {});
-    if (size > 0 && read(text, SIZE_MAX) != read(text, 1 + data[0] % 16)) std::abort();
+    for (const auto kind : {MultipartReader::form, MultipartReader::related})
+        if (size > 0 && read(text, SIZE_MAX, kind) != read(text, 1 + data[0] % 16, kind)) std::abort();
     return 0;
 }

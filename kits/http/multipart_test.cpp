@@ -69,9 +69,18 @@ TEST(Multipart, BrokenBodiesAreKnown) {
     EXPECT_EQ(read("--XYZ\r\n" + std::string(20000, 'h'), 1000), "malformed");
 }
 
+TEST(Multipart, AttachmentsNeedNoName) {
+    MultipartReader reader("XYZ", MultipartReader::related);
+    Notes notes;
+    reader.take("--XYZ\r\n\r\nmessage\r\n--XYZ\r\nContent-ID: <1>\r\n\r\nfile\r\n--XYZ--", notes);
+    EXPECT_TRUE(reader.complete());
+    EXPECT_EQ(notes.text, "[:message][:file]");
+}
+
 TEST(Multipart, BoundaryComesFromTheContentType) {
     EXPECT_EQ(multipartBoundary("multipart/form-data; charset=x; Boundary=\"a b\""), "a b");
     EXPECT_EQ(multipartBoundary("multipart/form-data;boundary=abc"), "abc");
     EXPECT_EQ(multipartBoundary("multipart/mixed; boundary=abc"), "");
     EXPECT_EQ(multipartBoundary("multipart/form-data"), "");
+    EXPECT_EQ(multipartBoundary("multipart/related; boundary=abc", "multipart/related"), "abc");
 }

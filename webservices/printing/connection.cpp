@@ -2,12 +2,13 @@
 
 #include "net/sockets/socket.h"
 #include "settings/printing.h"
+#include "settings/tcp_ip.h"
 
 namespace vireo {
 
 namespace {
 
-constexpr size_t longest_envelope = 65536;
+constexpr size_t longest_envelope = 65536, printed_at_once = 262144;
 constexpr char soap_type[] = "application/soap+xml";
 
 // A client that says nothing for so long has to go, whatever the printers' clients may do.
@@ -20,11 +21,12 @@ int patience() {
 } // namespace
 
 bool PrintingConnection::receive() {
-    char data[16384];
-    const int length = recv(socket_, data, sizeof data, 0);
-    if (length <= 0) return false;
-    input_.append(data, static_cast<size_t>(length));
-    return true;
+    constexpr size_t most = 32768;
+    const size_t before = input_.size();
+    input_.resize(before + most);
+    const int length = recv(socket_, input_.data() + before, most, 0);
+    input_.resize(before + static_cast<size_t>(std::max(length, 0)));
+    return length > 0;
 }
 
 void PrintingConnection::send(std::string_view text) {
@@ -62,16 +64,27 @@ bool PrintingConnection::partBegins(const http::FormPart&) {
 size_t PrintingConnection::partData(std::string_view data) {
     if (parts_ == 1)
         takeEnvelope(data);
-    else if (has_document_ && !fault_ && !services_.jobs.write(job_, data))
-        refuse(endDocument(job_, false, services_.jobs));
+    else if (has_document_ && !fault_) {
+        document_.reserve(printed_at_once + data.size());
+        document_ += data;
+    }
+    print(printed_at_once);
     return data.size();
+}
+
+void PrintingConnection::print(size_t least) {
+    if (fault_ || document_.size() < least) return;
+    if (!services_.jobs.write(job_, std::exchange(document_, {})))
+        refuse(endDocument(job_, false, services_.jobs));
 }
 
 bool PrintingConnection::partEnds() {
     if (parts_ == 1)
         endEnvelope();
-    else if (has_document_ && !fault_)
+    else if (has_document_ && !fault_) {
+        print(0);
         is_whole_ = true;
+    }
     return true;
 }
 
@@ -129,6 +142,8 @@ void PrintingConnection::serve() {
     const timeval limit{patience(), 0};
     setsockopt(socket_, socket_option::level, socket_option::receive_time_out, limit);
     setsockopt(socket_, socket_option::level, socket_option::send_time_out, limit);
+    setsockopt(socket_, socket_option::level, socket_option::receive_buffer,
+               static_cast<int>(key_tcp_window.find().value_or(32768)));
     http::RequestHead head;
     if (readHead(&head)) {
         readBody(head);

@@ -25,6 +25,7 @@ private:
     // The parts of a body: the envelope, then documents
     bool partBegins(const http::FormPart& part) override;
     size_t partData(std::string_view data) override;
+    void print(size_t least); // what has come of the document, if it is that much
     bool partEnds() override;
     void takeEnvelope(std::string_view piece);
     void endEnvelope();
@@ -34,7 +35,7 @@ private:
 
     const int socket_;
     PrintingServices& services_;
-    std::string input_, envelope_;
+    std::string input_, envelope_, document_;
     std::optional<ServiceRequest> request_;
     const Fault* fault_ = nullptr;
     int parts_ = 0;

@@ -86,16 +86,17 @@ JobSubmission::Refusal JobSubmission::beginDocument(uint32_t id) {
     return none;
 }
 
-bool JobSubmission::write(uint32_t id, std::string_view data) {
+bool JobSubmission::write(uint32_t id, std::string data) {
     if (!isCurrent(id) || is_over_ || current_->phase != Job::has_document) return false;
     if (data.empty()) return true;
-    offered_ = data;
+    const auto length = static_cast<uint32_t>(data.size());
+    offered_ = std::move(data);
     is_offered_ = true;
     ring();
     while (isCurrent(id) && !is_over_ && is_offered_)
         semTake(taken_, wait_forever);
     if (!isCurrent(id) || is_over_) return false;
-    current_->bytes += static_cast<uint32_t>(data.size());
+    current_->bytes += length;
     return true;
 }
 

@@ -33,8 +33,8 @@ public:
     bool isCurrent(uint32_t id) const { return current_ && current_->id == id; }
 
     Refusal beginDocument(uint32_t id);
-    bool write(uint32_t id, std::string_view data); // waits for the printer. False: the job is over
-    bool finish(uint32_t id);                       // the document is whole
+    bool write(uint32_t id, std::string data); // waits for the printer. False: the job is over
+    bool finish(uint32_t id);                  // the document is whole
 
     void cancelAny() {
         if (current_) cancel(current_->id);
