@@ -10,6 +10,7 @@
 #include "frontpanel/panel.h"
 #include "line/parameter_file.h"
 #include "line/telnet_server.h"
+#include "net/appletalk/appletalk.h"
 #include "net/ipconfig/dhcp_method.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
@@ -23,6 +24,7 @@
 #include "policy/policy.h"
 #include "printerlink/ctm.h"
 #include "printerlink/pjl_app.h"
+#include "printsvc/appletalk.h"
 #include "printsvc/dlc.h"
 #include "printsvc/ftp.h"
 #include "printsvc/ipp/service.h"
@@ -95,6 +97,8 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"NetWare queues", qsInit},
     {"LLC", llc_Startup},
     {"DLC printing", llcAppKeys}, // the printer's table of protocols looks for it
+    {"AppleTalk", atalkStartup},
+    {"AppleTalk printing", atalkPsvrKeys},
     {"host access list", vireoAclInit},
     {"syslog", syslogInit},
     {"multicast DNS", vireo_mdnsinit},
@@ -124,6 +128,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"IPv6 configuration", vireo_ipv6MgrActv},
     {"PJL probe", started<AppPjlStart>},
     {"DLC printing", llcAppInit},
+    {"AppleTalk printing", atalkPsvrStartup},
     {"syslog", syslogActv},
     {"NetWare queues", qsRun},
     {"NetWare", nwCfgMgrActv}, // starts the others

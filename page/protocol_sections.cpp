@@ -99,10 +99,9 @@ void sectionNovellNetWare(SectionText& lines) {
 
 void sectionProtocolAppleTalk(SectionText& lines) {
     constexpr Key key_types[] = {key_peripheral_type_1, key_peripheral_type_2};
-    constexpr char unnamed[] = "RO Rivurezuvu"; // what a printer without a name is called
     const std::string name = nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_appletalk_name));
     const bool on = dmGetUint32D(key_enabled_stacks, 0) & stack_appletalk,
-               ready = dmGetUint32D(key_appletalk_protocol, 0) == 1 && name != unnamed;
+               ready = dmGetUint32D(key_appletalk_protocol, 0) == 1 && name != unnamed_printer;
     lines.add(text_status, lines.string(!on ? text_disabled : ready ? text_ready : text_initializing));
     lines.addFitting(text_name, "", name);
     lines.addFitting(text_zone, "", nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_appletalk_zone)));

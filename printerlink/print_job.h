@@ -52,13 +52,19 @@ public:
     bool open(const PrintChannel& channel, bool flushes = false);
     bool isOpen() const { return job_ >= 0; }
 
-    bool takesData() const { return isOpen() && data_.empty() && !ends_; } // the printer has all that there was
-    void add(ZbufId data, int length);                                     // the job's from now on
-    void add(std::string_view text);                                       // copies it
-    void end();                                                            // that was all
+    bool takesData() const {
+        return isOpen() && !waitsForPrinter() && !ends_;
+    }                                  // the printer has all that there was
+    void add(ZbufId data, int length); // the job's from now on
+    void add(std::string_view text);   // copies it
+    void flush(int kind);              // behind that data, the printer gets one of printerlink/hlio_control.h,
+    bool isFlushed() const { return flushed_; } // and says that it has (`flush_kind_2`)
+    void end();                                 // that was all
     void breakOff(); // the printer drops what it has not printed, and the job is closed
 
-    bool waitsForPrinter() const { return !data_.empty() || (ends_ && !end_sent_); } // it has not taken all yet
+    bool waitsForPrinter() const {
+        return !data_.empty() || flush_ || (ends_ && !end_sent_);
+    }                                           // it has not taken all yet
     bool isSent() const { return end_sent_; }   // it has, and the job's end
     bool isPrinted() const { return printed_; } // it says that it has finished
     void close();                               // a job that was sent goes on
@@ -83,6 +89,8 @@ private:
     int job_ = -1;
     bool flushes_ = false, ends_ = false, end_sent_ = false, printed_ = false;
     bool has_no_memory_ = false;
+    int flush_ = 0; // to be sent; 0: none
+    bool flushed_ = false;
     std::vector<Piece> data_; // for the printer, oldest first
     std::string answer_;
     size_t taken_ = 0; // of the answer

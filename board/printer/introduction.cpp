@@ -6,6 +6,8 @@
 
 #include <cstring>
 
+using namespace std::string_view_literals;
+
 namespace printer {
 
 using namespace backplane;
@@ -74,6 +76,9 @@ void Printer::introduce() {
     language.kind = language_;
     ask({language, "", nullptr});
     mapChannels();
+    for (const std::string_view setting :
+         {"DEFAULTPERIPHERALNAME\0Acme Model 9\0"sv, "PERIPHERALTYPE\0LaserWriter\0"sv})
+        tell(pgp_set_configuration, 0, std::string(setting)); // for the network that shows it by name
     tell(pgp_peripheral_status, 0, told_.statusBytes());
     questions_.back().answered = [this](auto&, auto) { lendRegistrationPackets(); };
 }
