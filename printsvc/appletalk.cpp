@@ -257,7 +257,7 @@ constexpr SettingFacts settings[] = {
     {.key = key_appletalk_stops},
 
     // What management stations read of each port
-    fixed(0x08020006, 4),
+    fixed(key_appletalk_port_state, 4),
     word(0x08020008),
     text(0x18020009, "Network port"),
     fixed(0x0802000A, 4),

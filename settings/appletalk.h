@@ -37,6 +37,7 @@ enum AppleTalkLink : uint32_t { appletalk_on_ethernet = 1, appletalk_silent = 2 
 inline constexpr Setting<AppleTalkLink> key_appletalk_link{0x88020022};
 
 inline constexpr Setting<std::string> key_appletalk_status{0x18020001};
+inline constexpr Setting<uint32_t> key_appletalk_port_state{0x08020006}; // as the printer hears it: always 4
 enum AppleTalkPackage : uint32_t { appletalk_available = 1, appletalk_unavailable = 2 };
 inline constexpr Setting<AppleTalkPackage> key_appletalk_printing{0x08020013},
     key_appletalk_package{0x08020014};

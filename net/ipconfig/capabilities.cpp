@@ -3,6 +3,7 @@
 #include "datastore/dm.h"
 #include "net/ipconfig/device_facts.h"
 #include "settings/addresses.h"
+#include "settings/appletalk.h"
 #include "settings/device.h"
 #include "settings/llc.h"
 #include "settings/netware.h"
@@ -39,7 +40,7 @@ bool isQSPrint()   { return holds(key_queue_server); }
 bool isRPPrint()   { return holds(0x080300B2); }
 
 bool isIPX()       { return holds(key_ipx_package); }
-bool isATK()       { return holds(0x08020013); }
+bool isATK()       { return holds(key_appletalk_printing); }
 bool isLLC()       { return holds(key_llc_package); }
 bool isMFP()       { return holds(key_is_multifunction); }
 bool isIcmpTimestampEnabled() { return holds(key_icmp_timestamps); }
