@@ -50,6 +50,24 @@ static constexpr PageRow pages[] = {
     {"/dot1x_config.htm", text_web_dot1x, MenuItem::dot1x},
     {"/dot1x_reset_conf.htm", text_web_dot1x, MenuItem::dot1x},
 
+    // Firewall
+    {"/ipsec_main.htm", text_web_firewall, MenuItem::firewall},
+    {"/ipsec_delete.htm", text_web_firewall, MenuItem::firewall},
+    {"/ipsec_advanced.htm", text_web_firewall, MenuItem::firewall},
+    {"/ipsec_confirm.htm", text_web_firewall, MenuItem::firewall},
+    {"/ipsec_none.htm", text_web_firewall, MenuItem::firewall},
+    {"/ipsec_addrtmpl.htm", text_firewall_wizard, MenuItem::firewall},
+    {"/ipsec_creaddress.htm", text_firewall_wizard, MenuItem::firewall},
+    {"/ipsec_viewId.htm", text_firewall_wizard, MenuItem::firewall},
+    {"/ipsec_tmpldel.htm", text_firewall_wizard, MenuItem::firewall},
+    {"/ipsec_sertmpl.htm", text_firewall_wizard, MenuItem::firewall},
+    {"/ipsec_cresrv.htm", text_firewall_wizard, MenuItem::firewall},
+    {"/ipsec_selcustsrv.htm", text_firewall_wizard, MenuItem::firewall},
+    {"/ipsec_addcustsrv.htm", text_firewall_wizard, MenuItem::firewall},
+    {"/ipsec_SrvTempview.htm", text_firewall_wizard, MenuItem::firewall},
+    {"/ipsec_action.htm", text_firewall_wizard, MenuItem::firewall},
+    {"/ipsec_summary.htm", text_firewall_wizard, MenuItem::firewall},
+
     // Certificates
     {"/websecurity/cert_status1.html", text_web_tab_certificates, MenuItem::authorization, &security_tabs},
     {"/websecurity/cert_view.html", text_web_tab_certificates, MenuItem::authorization, &security_tabs,

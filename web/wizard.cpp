@@ -44,6 +44,17 @@ constexpr StepPage step_pages[] = {
     {"/snmp_legacy.html", WizardKind::security},
     {"/protocols.html", WizardKind::security},
     {"/review.html", WizardKind::security},
+    {"/ipsec_addrtmpl.htm", WizardKind::firewall},
+    {"/ipsec_creaddress.htm", WizardKind::firewall},
+    {"/ipsec_viewId.htm", WizardKind::firewall},
+    {"/ipsec_tmpldel.htm", WizardKind::firewall},
+    {"/ipsec_sertmpl.htm", WizardKind::firewall},
+    {"/ipsec_cresrv.htm", WizardKind::firewall},
+    {"/ipsec_selcustsrv.htm", WizardKind::firewall},
+    {"/ipsec_addcustsrv.htm", WizardKind::firewall},
+    {"/ipsec_SrvTempview.htm", WizardKind::firewall},
+    {"/ipsec_action.htm", WizardKind::firewall},
+    {"/ipsec_summary.htm", WizardKind::firewall},
 };
 
 const char* cookieName(WizardKind kind) {
