@@ -3,8 +3,11 @@
 #include "datastore/attributes.h"
 #include "datastore/system_manager.h"
 #include "diagnostics/diagnostics.h"
+#include "discovery/ddns/ddns.h"
 #include "discovery/mdns/mdns.h"
+#include "discovery/slp/slp.h"
 #include "discovery/syslog/syslog.h"
+#include "discovery/wins/wins.h"
 #include "firmware/download.h"
 #include "firmware/fetch.h"
 #include "frontpanel/panel.h"
@@ -102,6 +105,8 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"host access list", vireoAclInit},
     {"syslog", syslogInit},
     {"multicast DNS", vireo_mdnsinit},
+    {"SLP", vireo_slpinit},
+    {"WINS", vireo_winsinit},
     {"DHCP for manual addresses", vireo_dhcpv4Init},
     {"raw port printing", vireo_p9100init},
     {"LPD printing", lpd_init_vireo},
@@ -146,6 +151,9 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"system manager", sysMgrActv},
     {"ownership of settings", dataObjAttrLibActv},
     {"multicast DNS", vireo_mdnsactv},
+    {"SLP", vireo_slpactv},
+    {"WINS", vireo_winsactv},
+    {"dynamic DNS", AppDdnsStart},
     {"raw port printing", vireo_p9100actv},
     {"LPD printing", lpd_activate_vireo},
     {"FTP", vireo_ftpPrintActv},

@@ -1,0 +1,39 @@
+#pragma once
+
+// A time that comes once: for repetitions, pauses and random delays of the agents in these folders.
+
+#include "datastore/crypto.h"
+#include "datastore/waiter.h"
+#include "platform/task.h"
+
+namespace vireo {
+
+class Alarm {
+public:
+    void setAfter(uint64_t milliseconds) {
+        at_ = tick64Get() + (milliseconds * static_cast<uint64_t>(sysClkRateGet()) + 999) / 1000;
+        is_set_ = true;
+    }
+    void cancel() { is_set_ = false; }
+    bool isSet() const { return is_set_; }
+    void addTo(Waiter& waiter) const {
+        if (is_set_) waiter.until(at_);
+    }
+    bool takeExpiry() { // true once, when the time has come
+        if (!is_set_ || tick64Get() < at_) return false;
+        is_set_ = false;
+        return true;
+    }
+
+private:
+    uint64_t at_ = 0;
+    bool is_set_ = false;
+};
+
+inline uint32_t randomBelow(uint32_t limit) {
+    uint32_t word = 0;
+    randomBytes(&word, sizeof word);
+    return word % limit;
+}
+
+} // namespace vireo

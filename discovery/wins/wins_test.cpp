@@ -1,0 +1,51 @@
+#include "discovery/wins/wins.h"
+
+#include "platform/bytes.h"
+
+#include <gtest/gtest.h>
+
+namespace vireo {
+namespace {
+
+std::optional<WinsMessage> read(const std::string& bytes) {
+    return readWinsMessage({reinterpret_cast<const uint8_t*>(bytes.data()), bytes.size()});
+}
+
+TEST(Wins, NamesAreFifteenCharacters) {
+    EXPECT_EQ(convertName(""), "");
+    EXPECT_EQ(convertName("printer-7"), std::string("PRINTER-7      \0", 16));
+    EXPECT_EQ(convertName("a-name-of-twenty-one"), std::string("A-NAME-OF-TWENT\0", 16));
+    EXPECT_EQ(encodedName(convertName("A")), " EB" + std::string("CACACACACACACACACACACACACACAAA\0", 31));
+}
+
+TEST(Wins, MessagesHaveTheirLengths) {
+    const WinsSelf self{.name = convertName("A"), .address = ipv4(10, 1, 2, 3)};
+    const std::string encoded = encodedName(self.name);
+    EXPECT_EQ(winsRequest(1, wins_registration, self).size(), 68u);
+    EXPECT_EQ(winsFound(1, self, 0).size(), 62u);
+    EXPECT_EQ(winsNotFound(1, encoded).size(), 56u);
+    EXPECT_EQ(winsStatus(1, encoded, self).size(), 121u);
+    const auto request = read(winsRequest(7, wins_refresh, self));
+    ASSERT_TRUE(request);
+    EXPECT_EQ(request->operation, wins_refresh);
+    EXPECT_EQ(request->name, encoded);
+}
+
+// Nothing is read behind the end of what came.
+TEST(Wins, ShortMessagesAreDropped) {
+    std::string answer = winsFound(7, {.name = convertName("A"), .address = ipv4(10, 1, 2, 3)}, 3601);
+    answer[2] = static_cast<char>(0xAD);
+    answer[3] = static_cast<char>(0x80);
+    const auto whole = read(answer);
+    ASSERT_TRUE(whole);
+    EXPECT_EQ(whole->operation, wins_registration_answer);
+    EXPECT_EQ(whole->ttl, 3601u);
+    EXPECT_EQ(whole->address, ipv4(10, 1, 2, 3));
+    for (size_t length = 0; length < answer.size(); ++length)
+        EXPECT_FALSE(read(answer.substr(0, length))) << length;
+    answer[3] = static_cast<char>(0x86); // refused: nothing else counts
+    EXPECT_TRUE(read(answer.substr(0, 12)));
+}
+
+} // namespace
+} // namespace vireo
