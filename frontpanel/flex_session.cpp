@@ -188,8 +188,7 @@ std::optional<std::string> FlexMenuSession::commandXML(FlexMenuCmd command, std:
         xml.pi("xml version=\"1.0\" encoding=\"utf-8\"");
         xml.start("elem");
         xml.attrib("id", std::to_string(root_handle));
-        root_.reportPage(context_, language_, xml, MenuElement::Detail::all,
-                         root_remark);
+        root_.reportPage(context_, language_, xml, MenuElement::Detail::all, root_remark);
         xml.end();
         return xml.written();
     }

@@ -35,6 +35,7 @@
 #include "printsvc/lpd_queues.h"
 #include "printsvc/netware/configuration.h"
 #include "printsvc/netware/diagnostics.h"
+#include "printsvc/netware/direct_mode.h"
 #include "printsvc/netware/queue_server.h"
 #include "printsvc/raw_port.h"
 #include "proxy/data_manager.h"
@@ -98,6 +99,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"IPX", ipxStartup},
     {"NetWare", nwCfgMgrInit},
     {"NetWare queues", qsInit},
+    {"NetWare without queues", directModeInit},
     {"LLC", llc_Startup},
     {"DLC printing", llcAppKeys}, // the printer's table of protocols looks for it
     {"AppleTalk", atalkStartup},
@@ -136,6 +138,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"AppleTalk printing", atalkPsvrStartup},
     {"syslog", syslogActv},
     {"NetWare queues", qsRun},
+    {"NetWare without queues", AppDirectModeStart},
     {"NetWare", nwCfgMgrActv}, // starts the others
     {"NetWare diagnostics", nmnwStartup},
     {"NetWare frame types", activeSenseStartup},

@@ -21,7 +21,6 @@ namespace {
 
 // ---------------------------------------------------------------------------------------------------- IPX and NetWare
 
-constexpr Key key_ipx_ready = 0x08030019; // ready: 2
 constexpr Key key_source_routing = 0x080C0802, key_attached_server = 0x10032200;
 enum Mode : uint32_t { queue_server = 1, remote_printer = 2 };
 

@@ -54,12 +54,12 @@ struct Protocol {
 };
 enum { novell, llc, tcp, atalk, ftp, direct_mode, ipp, protocol_count };
 constexpr Protocol protocols[protocol_count] = {
-    {key_queue_server, 0x080300B2, type_novell_server, key_ipx_stack_state},
+    {key_queue_server, key_remote_printer, type_novell_server, key_ipx_stack_state},
     {key_llc_package, 0, type_llc, key_llc_state},
     {0, 0, type_tcp, key_tcp_ip_state},
     {key_appletalk_printing, 0, type_atalk, key_appletalk_state, 2},
     {key_ftp_state, 0, type_ftp, key_ftp_printing},
-    {0x080300B3, 0, type_spx, 0},
+    {key_direct_mode, 0, type_spx, 0},
     {key_ipp_state, 0, type_other, key_ipp_connections},
 };
 

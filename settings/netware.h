@@ -35,7 +35,7 @@ inline constexpr Setting<bool> key_pjl_toner_low{0x48030047};
 inline constexpr Setting<uint32_t> key_source_routing{0x880300D0};                // on token ring
 inline constexpr Key key_ipx_package = 0x080300B0, key_queue_server = 0x080300B1; // the services run
 inline constexpr Key key_netware_status = 0x08030000;
-inline constexpr Setting<uint32_t> key_netware_ready{0x08030019}; // as `key_ipx_state`, for front ends
+inline constexpr Setting<uint32_t> key_ipx_ready{0x08030019}; // as `key_ipx_state`, for front ends
 
 // Of the queue server: a name is added at the index, and 0 begins a new list.
 inline constexpr Setting<std::string> key_file_server{0x5803003B};
@@ -48,5 +48,13 @@ inline constexpr Setting<NetwareRestart> key_netware_restart{0x48030042};
 inline constexpr Setting<uint32_t> key_packet_burst{0x48030049}; // shown only
 
 inline constexpr Setting<bool> key_remote_configuration{0x880300B4}; // of the card, by NetWare's tools
+inline constexpr Key key_remote_printer = 0x080300B2, key_direct_mode = 0x080300B3; // the services run
+inline constexpr Setting<uint32_t> key_remote_printer_status{0x08035001};           // NetwareStatus
+inline constexpr Key key_netware_address = 0x1003003F; // where tools reach the card: network, station, socket
+
+// Of printing without a queue: how many may connect, whether somebody may now, and the protocols
+inline constexpr Setting<uint32_t> key_direct_connections{0x08036001}, key_direct_is_free{0x08036002},
+    key_direct_protocols{0x08036003};
+inline constexpr Key key_direct_client = 0x10036004; // who prints: {state, 0x4002, network, station, socket}
 
 } // namespace vireo

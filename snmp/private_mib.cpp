@@ -606,7 +606,7 @@ static constexpr MibObject objects[] = {
     {"4.3.10.7", "qnIpxGetUnitCfgResp2", access_read, tag_octets, {0x500300A4}},
     {"4.3.10.8", "qnIpxUnitName", access_both, tag_octets, {key_netware_unit_name}},
     {"4.3.10.9", "qnIpxNdsTreeName", access_both, tag_octets, {key_nds_tree}},
-    {"4.3.10.13", "qnIpxRcfgAddress", access_read, tag_octets, {0x1003003F}},
+    {"4.3.10.13", "qnIpxRcfgAddress", access_read, tag_octets, {key_netware_address}},
     {"4.3.10.14", "qnIpxRcfgRemotePrintServerName", access_both, tag_octets, {key_netware_print_server}},
     {"4.3.10.15", "qnIpxRcfgRemotePrinterNumber", access_both, tag_integer, {key_netware_printer_number}},
     {"4.3.10.16", "qnIpxRestart", access_both, tag_integer, {key_netware_restart}},
@@ -649,10 +649,10 @@ static constexpr MibObject objects[] = {
      {.read = nothing, .rows = netwareRows}},
     {"4.3.10.12.1", "qnIpxObsoleteServerConnInfo1", access_read, tag_octets, {0x5003003D}},
     {"4.3.10.12.2", "qnIpxObsoleteServerConnInfo2", access_read, tag_octets, {0x5003003E}},
-    {"4.3.11.1", "qnDmConnSupp", access_read, tag_integer, {0x08036001}},
-    {"4.3.11.2", "qnDmConnAvail", access_read, tag_integer, {0x08036002}},
-    {"4.3.11.3", "qnDmProtSupp", access_read, tag_integer, {0x08036003}},
-    {"4.3.11.4", "qnDmServerInfo1", access_read, tag_octets, {0x10036004}},
+    {"4.3.11.1", "qnDmConnSupp", access_read, tag_integer, {key_direct_connections}},
+    {"4.3.11.2", "qnDmConnAvail", access_read, tag_integer, {key_direct_is_free}},
+    {"4.3.11.3", "qnDmProtSupp", access_read, tag_integer, {key_direct_protocols}},
+    {"4.3.11.4", "qnDmServerInfo1", access_read, tag_octets, {key_direct_client}},
 
     // Other protocols
     {"4.3.12.1", "llcN2Value", access_read, tag_integer, {key_llc_tries}},

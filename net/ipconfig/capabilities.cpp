@@ -35,9 +35,9 @@ bool isFTPPrint()  { return holds(key_ftp_state); }
 bool is9100Print() { return holds(key_raw_port_state); }
 bool isIPPPrint()  { return holds(key_ipp_state); }
 bool isSMTPPrint() { return holds(0x080900EE); }
-bool isDMPrint()   { return holds(0x080300B3); }
+bool isDMPrint()   { return holds(key_direct_mode); }
 bool isQSPrint()   { return holds(key_queue_server); }
-bool isRPPrint()   { return holds(0x080300B2); }
+bool isRPPrint()   { return holds(key_remote_printer); }
 
 bool isIPX()       { return holds(key_ipx_package); }
 bool isATK()       { return holds(key_appletalk_printing); }

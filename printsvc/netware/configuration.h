@@ -1,16 +1,9 @@
 #pragma once
 
-// NetWare's settings, and the task that starts and stops the services that need them. A service follows its switch:
-//
-//     ServiceSwitch on{key_queue_server_switch};
-//     Waiter waiter{on.key()};
-//     ...
-//     if (change.key == on.key()) on.take(change); // then does what it says,
-//     on.done();                                   // and tells so
-//
-// Each is stopped before the settings that it was started with are replaced.
+// NetWare's settings, and the task that starts and stops the services that need them. A service is stopped before the settings that it
+// was started with are replaced.
 
-#include "datastore/nm.h"
+#include "datastore/waiter.h"
 #include "settings/netware.h"
 
 namespace vireo {
@@ -52,6 +45,30 @@ private:
 inline constexpr ServiceSwitch queue_server_switch{0x48030002, 0x48030003},
     remote_printer_switch{0x48030004, 0x48030005}, direct_mode_switch{0x48030006, 0x48030007},
     sap_switch{0x4803000C, 0x4803000D};
+
+// The frame of such a service: its own task runs it.
+class SwitchedService {
+public:
+    virtual ~SwitchedService() = default;
+    void run();
+
+protected:
+    SwitchedService(const ServiceSwitch& own, std::initializer_list<Key> followed);
+    virtual void start() = 0;
+    virtual void serve() = 0; // waits once, and does what there is to do
+    virtual void stop() = 0;
+    virtual void onChange(const Notification&) {} // of what is followed
+    virtual bool runs() const { return position_ == service_runs; }
+    void wait(); // for `changes_`
+
+    Waiter changes_;
+    SwitchPosition position_ = service_ends;
+
+private:
+    const ServiceSwitch switch_;
+    bool is_told_ = false; // and has not answered
+};
+int startService(const char* task, SwitchedService* service); // 0 or -1
 
 int nwCfgMgrInit(); // creates the settings: 0 or -1
 int nwCfgMgrActv(); // the task

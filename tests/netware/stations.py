@@ -140,6 +140,146 @@ class Wire:
         return found[0]
 
 
+class Spx:
+    """A connection that carries packets in order. Each has a datastream type, a mark for a message's end, and data."""
+
+    SYSTEM, ANSWER, LAST = 0x80, 0x40, 0x10
+    ENDS, CONFIRMED = 0xFE, 0xFF
+    next_number = 0x5000
+
+    def __init__(self, wire, to=None, listen=None):
+        self.wire, self.to = wire, to
+        Spx.next_number += 1
+        self.number = listen or Spx.next_number
+        self.id, self.peer_id = self.number, 0xFFFF
+        self.first = self.expected = 0  # sequence numbers
+        self.allowed = -1  # the last one that the card takes
+        self.queue, self.on_way = [], 0
+        self.received = []  # (datastream, is the last of a message, data)
+        self.is_open = self.has_ended = False
+        self.heard = time.monotonic()
+        wire.listeners[self.number] = self.hear
+        wire.every(0.3, self.repeat)
+        if to:
+            self.system(self.SYSTEM | self.ANSWER)
+
+    @classmethod
+    def connect(cls, wire, card, number):
+        connection = cls(wire, (card[0], card[1], number))
+        if not wire.run(20, lambda: connection.is_open or connection.has_ended) or connection.has_ended:
+            raise AssertionError(f"the card does not answer on socket {number:#x}")
+        return connection
+
+    def packet(self, control, datastream, sequence, data=b""):
+        header = struct.pack(">BBHHHHH", control, datastream, self.id, self.peer_id, sequence & 0xFFFF,
+                             self.expected & 0xFFFF, (self.expected + 7) & 0xFFFF)
+        self.wire.send(self.to, self.number, header + data, 5)
+
+    def system(self, control=SYSTEM):
+        self.packet(control, 0, self.first + self.on_way)
+
+    def send(self, data, datastream=0, last=True):
+        self.queue.append((self.LAST if last else 0, datastream, data))
+        self.go_on()
+
+    def end(self):
+        self.send(b"", self.ENDS, False)
+
+    def go_on(self):
+        while self.is_open and self.on_way < len(self.queue) and self.first + self.on_way <= self.allowed:
+            control, datastream, data = self.queue[self.on_way]
+            self.packet(control | self.ANSWER, datastream, self.first + self.on_way, data)
+            self.on_way += 1
+
+    def repeat(self):
+        if self.has_ended or not self.to or time.monotonic() - self.heard < 0.25:
+            return
+        if not self.is_open:
+            return self.system(self.SYSTEM | self.ANSWER)
+        if self.on_way:
+            control, datastream, data = self.queue[0]
+            self.packet(control | self.ANSWER, datastream, self.first, data)
+        elif self.queue:
+            self.system(self.SYSTEM | self.ANSWER)
+
+    def hear(self, source, packet_type, data):
+        if packet_type != 5 or self.has_ended:
+            return
+        control, datastream, own, theirs, sequence, acknowledge, allocation = struct.unpack(">BBHHHHH", data[:12])
+        self.to = self.to or source
+        if theirs not in (self.id, 0xFFFF) or source[1] != self.to[1]:
+            return
+        if theirs == self.id and own and self.peer_id == 0xFFFF or theirs == 0xFFFF:
+            self.to, self.peer_id, self.is_open = source, own, True
+        self.heard = time.monotonic()
+        answered = (acknowledge - self.first) & 0xFFFF
+        if answered <= self.on_way:
+            del self.queue[:answered]
+            self.first += answered
+            self.on_way -= answered
+        self.allowed = max(self.allowed, self.first + ((allocation - self.first + 0x8000) & 0xFFFF) - 0x8000)
+        if not control & self.SYSTEM:
+            if sequence == self.expected & 0xFFFF:
+                self.expected += 1
+                if datastream >= self.ENDS:
+                    self.has_ended = True
+                    if datastream == self.ENDS:
+                        self.packet(0, self.CONFIRMED, self.first + self.on_way)
+                    return
+                self.received.append((datastream, bool(control & self.LAST), data[12:]))
+            self.system()
+        elif control & self.ANSWER:
+            self.system()
+        self.go_on()
+
+    def take(self, wanted=lambda data: True, seconds=20):
+        """The next packet's data that is wanted; others are dropped."""
+        found = []
+
+        def look():
+            while self.received and not found:
+                packet = self.received.pop(0)[2]
+                if wanted(packet):
+                    found.append(packet)
+            return found or self.has_ended
+
+        self.wire.run(seconds, look)
+        return found[0] if found else None
+
+
+class Configurator(Spx):
+    """Reads and writes the card's settings, as NetWare's tools do."""
+
+    def ask(self, request, data=b""):
+        self.send(bytes([request]) + data)
+        return self.take(lambda answer: answer[0] == request and (request != 1 or len(answer) > 78))
+
+    def serve_queues_of(self, server, unit):
+        self.send(b"\0" + text(unit, 32))
+        self.send(b"\x02\0" + text(server, 48) + b"\0" + b"\0" * 336)
+
+    def be_remote_printer_of(self, server, number):
+        self.send(b"\x02\x01" + text(server, 48) + bytes([number]) + b"\0" * 336)
+
+
+class DirectPrinter(Spx):
+    """A station that prints without a queue."""
+
+    def open(self, second=False):
+        """What the card says: 0 when it takes jobs."""
+        self.send(bytes([16, 0, 1, 2, second, 1]))
+        return self.take(lambda answer: answer[0] == 16)[4]
+
+    def print(self, data, last=True, message=4000, packet=534):
+        for begin in range(0, max(len(data), 1), message):
+            piece = bytes([0x12, 0, 0, 0, last and begin + message >= len(data), 0]) + data[begin:begin + message]
+            for at in range(0, len(piece), packet):
+                self.send(piece[at:at + packet], last=at + packet >= len(piece))
+
+    def is_done(self):
+        return not self.queue
+
+
 class FileServer:
     """A file server with one queue. Each file that lies in the folder is a job; a printed one is removed."""
 
