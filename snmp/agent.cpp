@@ -38,6 +38,22 @@ struct Datagram {
     uint32_t transport = 0;
 };
 
+// Some managers put this in front of what they send over LLC, and want to see it in front of the answer. The last four bytes tell
+// it from a message.
+constexpr uint8_t llc_prefix[] = {0, 0, 0, 0x16, 0x5A, 0x16, 0x5A};
+constexpr int prefix_length = sizeof llc_prefix, prefix_told_at = 3;
+constexpr int prefix_mark_at = 15; // of the own address, where it has nothing else
+constexpr uint8_t prefix_mark = 13;
+
+void takePrefix(Datagram& datagram) {
+    if (datagram.length <= prefix_length ||
+        !std::equal(llc_prefix + prefix_told_at, std::end(llc_prefix), datagram.bytes + prefix_told_at))
+        return;
+    datagram.length -= prefix_length;
+    std::memmove(datagram.bytes, datagram.bytes + prefix_length, static_cast<size_t>(datagram.length));
+    datagram.local[prefix_mark_at] = prefix_mark;
+}
+
 struct Port {
     const SnmpTransport* transport;
     int descriptor = -1;
@@ -49,6 +65,7 @@ public:
     int initialise(AgentParts parts);
     int start();
     bool send(uint32_t transport, const uint8_t* data, int length, const uint8_t* destination);
+    bool sendWithPrefix(const uint8_t* data, int length, const uint8_t* destination);
     void letOthersRead();
 
     void* snmpdMemoryAlloc(size_t size) override { return vireo::malloc(size); }
@@ -66,8 +83,11 @@ public:
     int snmpIoAddressValidate(snmp::Packet* packet, const uint8_t* source, const uint8_t* destination) override;
     int snmpHookPostSet(snmp::Packet* packet) override { return commitChanges(packet); }
     int snmpIoWrite(uint32_t* transport, const uint8_t* data, int length, const uint8_t* destination,
-                    uint8_t*) override {
-        return send(*transport, data, length, destination) ? length : -1;
+                    uint8_t* local) override {
+        const bool has_prefix = *transport == llc && local && local[prefix_mark_at] == prefix_mark;
+        const bool is_sent = has_prefix ? sendWithPrefix(data, length, destination)
+                                        : send(*transport, data, length, destination);
+        return is_sent ? length : -1;
     }
     void informReply(int32_t id) override {
         if (parts_.informAnswered) parts_.informAnswered(id);
@@ -164,6 +184,7 @@ void Agent::receive(const Port& port) {
         datagram.transport = port.transport->code;
         std::memset(datagram.local, 0, sizeof datagram.local);
         if (datagram.length <= 0) return;
+        if (datagram.transport == llc) takePrefix(datagram);
         engine.snmpdPktProcess(datagram.length, datagram.bytes, datagram.source, datagram.local,
                                &datagram.transport);
     }
@@ -261,6 +282,12 @@ bool Agent::send(uint32_t transport, const uint8_t* data, int length, const uint
     if (address.sin6_family == family_ipv6) chooseLink(address);
     return sendto(port->descriptor, data, length, 0, reinterpret_cast<const sockaddr*>(&address), size) ==
            length;
+}
+
+bool Agent::sendWithPrefix(const uint8_t* data, int length, const uint8_t* destination) {
+    std::vector<uint8_t> bytes(std::begin(llc_prefix), std::end(llc_prefix));
+    bytes.insert(bytes.end(), data, data + length);
+    return send(llc, bytes.data(), static_cast<int>(bytes.size()), destination);
 }
 
 // ----------------------------------------------------------------------------------------------------------------- access

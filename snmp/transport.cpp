@@ -1,11 +1,38 @@
 #include "snmp/transport.h"
 
 #include "datastore/log.h"
+#include "net/appletalk/appletalk.h"
+#include "net/llc/llc.h"
 #include "net/sockets/socket.h"
 #include "settings/protocols.h"
 #include "settings/system.h"
 
 namespace vireo {
+
+static constexpr uint8_t llc_snmp_sap = 0xF8;
+
+static int bindTo(int descriptor, const SnmpTransport& transport) {
+    const auto port = static_cast<uint16_t>(transport.port);
+    switch (transport.family) {
+    case family_appletalk: {
+        const sockaddr_atalk address{.sat_socket = static_cast<uint8_t>(port)};
+        return bind(descriptor, &address);
+    }
+    case family_llc: {
+        const sockaddr_llc address = llcAddress(nullptr, static_cast<uint8_t>(port));
+        return bind(descriptor, &address);
+    }
+    case family_ipv6: {
+        sockaddr_in6 address;
+        address.sin6_port = swap16(port);
+        return bind(descriptor, &address);
+    }
+    default: {
+        const sockaddr_in address = ipv4Address(any_ipv4, port);
+        return bind(descriptor, &address);
+    }
+    }
+}
 
 int openTransport(const SnmpTransport& transport) {
     constexpr LogCode report = 0x2A080001;
@@ -20,11 +47,7 @@ int openTransport(const SnmpTransport& transport) {
     const int no_wait = 1;
     ioctl(descriptor, fio_no_wait, &no_wait);
 
-    const sockaddr_in ipv4 = ipv4Address(any_ipv4, static_cast<uint16_t>(transport.port));
-    sockaddr_in6 ipv6;
-    ipv6.sin6_port = ipv4.sin_port;
-    if (set && (transport.family == family_ipv6 ? bind(descriptor, &ipv6) : bind(descriptor, &ipv4)) == 0)
-        return descriptor;
+    if (set && bindTo(descriptor, transport) == 0) return descriptor;
     if (set) logError(report, "%s", transport.not_bound);
     close(descriptor);
     return -1;
@@ -43,5 +66,19 @@ const SnmpTransport ipv6_transports[2] = {
     {snmp::notify_ipv6, "Unable to open IPv6 socket for sending out traps\n",
      "Cannot bind SNMP IPv6 Trap Client Socket\n", family_ipv6, notification_port, key_ipv6_state,
      key_ipv6_stack_acknowledgement, false}};
+const SnmpTransport appletalk_transport = {snmp::appletalk,
+                                           "Can't open SNMP Apple socket\n",
+                                           "Can't open SNMP Apple socket\n",
+                                           family_appletalk,
+                                           atalk_snmp_socket,
+                                           key_appletalk_state,
+                                           key_appletalk_acknowledgement},
+                    llc_transport = {snmp::llc,
+                                     "Can't open SNMP Llc socket\n",
+                                     "Can't open SNMP Llc socket\n",
+                                     family_llc,
+                                     llc_snmp_sap,
+                                     key_llc_state,
+                                     key_llc_acknowledgement};
 
 } // namespace vireo
