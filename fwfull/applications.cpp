@@ -37,6 +37,7 @@
 #include "printsvc/netware/diagnostics.h"
 #include "printsvc/netware/direct_mode.h"
 #include "printsvc/netware/queue_server.h"
+#include "printsvc/netware/remote_printer.h"
 #include "printsvc/raw_port.h"
 #include "proxy/data_manager.h"
 #include "security/dot1x/dot1x.h"
@@ -100,6 +101,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"NetWare", nwCfgMgrInit},
     {"NetWare queues", qsInit},
     {"NetWare without queues", directModeInit},
+    {"NetWare's remote printer", remotePrinterInit},
     {"LLC", llc_Startup},
     {"DLC printing", llcAppKeys}, // the printer's table of protocols looks for it
     {"AppleTalk", atalkStartup},
@@ -139,6 +141,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"syslog", syslogActv},
     {"NetWare queues", qsRun},
     {"NetWare without queues", AppDirectModeStart},
+    {"NetWare's remote printer", AppRPrinterStart},
     {"NetWare", nwCfgMgrActv}, // starts the others
     {"NetWare diagnostics", nmnwStartup},
     {"NetWare frame types", activeSenseStartup},

@@ -279,6 +279,8 @@ int getStatus(void*, void* buffer, Key, int, int) {
         for (const FileServerStatus& each : servers.servers)
             if (each.type && each.status == netware_logged_in) status = netware_logged_in;
     }
+    if (record.mode == netware_remote_printer)
+        status = key_remote_printer_status.find().value_or(netware_starts);
     status = mapNovErrorCodes(status);
     std::memcpy(buffer, &status, sizeof status);
     return 0;

@@ -9,6 +9,12 @@ namespace vireo {
 enum NetwareStatus : uint32_t {
     netware_starts = 1,
     netware_runs = 4,
+    netware_remote_printer_off = 6,
+    netware_no_print_server = 7, // these are the remote printer's
+    netware_print_server_failed = 8,
+    netware_printer_in_use = 9,
+    netware_printer_refused = 10,
+    netware_is_remote_printer = 11,
     netware_looks_for_server = 13,
     netware_server_not_found = 14,
     netware_no_such_object = 16,
@@ -17,6 +23,9 @@ enum NetwareStatus : uint32_t {
     netware_no_answer = 21,
     netware_no_queue = 25,
     netware_exchange_failed = 27,
+    netware_no_connection = 29,
+    netware_print_server_left = 30,
+    netware_connection_lost = 31,
     netware_no_tree = 39, // there is no login to directory trees
 };
 

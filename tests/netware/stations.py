@@ -280,6 +280,52 @@ class DirectPrinter(Spx):
         return not self.queue
 
 
+class PrintServer:
+    """Pushes jobs to the card, which is its printer."""
+
+    QUESTIONS, PRINTER = 0x8060, 0x8061
+
+    def __init__(self, wire, name):
+        self.wire, self.name = wire, name
+        self.refusal = b"\0\0"
+        self.credits, self.states, self.answers, self.requests = 0, [], b"", []
+        wire.listeners[SAP] = self.hear_sap
+        wire.every(0.02, self.look)
+        self.listen()
+
+    def listen(self):
+        self.door = Spx(self.wire, listen=self.QUESTIONS)
+        self.printer = Spx(self.wire, listen=self.PRINTER)
+        self.credits = 0
+
+    def hear_sap(self, source, _, data):
+        if data[2:4] == b"\0\x47":
+            entry = b"\0\x47" + text(self.name, 48) + self.wire.network + self.wire.node
+            answer = b"\0" + bytes([data[1] + 1]) + entry + struct.pack(">HH", self.QUESTIONS, 1)
+            self.wire.send(source, SAP, answer)
+
+    def look(self):
+        while self.door.received:
+            self.requests.append(self.door.received.pop(0)[2])
+            self.door.send(self.refusal + b"\0" * 18 + struct.pack(">H", self.PRINTER))
+        if self.door.has_ended:
+            self.door = Spx(self.wire, listen=self.QUESTIONS)
+        while self.printer.received:
+            datastream, _, data = self.printer.received.pop(0)
+            if datastream == 0:
+                self.credits += data[1]
+                self.states.append(data)
+            elif datastream == 0xA1:
+                self.answers += data
+
+    def print(self, data, seconds=100, end=5):
+        for at in range(0, len(data), 500):
+            assert self.wire.run(seconds, lambda: self.credits > 0), "the card takes no more"
+            self.credits -= 1
+            self.printer.send(data[at:at + 500])
+        self.printer.send(b"", end)
+
+
 class FileServer:
     """A file server with one queue. Each file that lies in the folder is a job; a printed one is removed."""
 
