@@ -503,12 +503,12 @@ static std::string proposedName() {
 int ewaFormServe_certinfoForm(EwsContext* context, certinfoForm* form) {
     const SubjectName& subject = wizard.change.subject;
     const std::string name = *subject.common_name ? subject.common_name : proposedName();
-    showText(context, form, FIELD(certinfoForm, commonname), name);
-    showText(context, form, FIELD(certinfoForm, organization), subject.organisation);
-    showText(context, form, FIELD(certinfoForm, org_unit), subject.third_unit);
-    showText(context, form, FIELD(certinfoForm, locality), subject.locality);
-    showText(context, form, FIELD(certinfoForm, province), subject.state);
-    showText(context, form, FIELD(certinfoForm, country), subject.country);
+    showField(context, *form, FIELD(certinfoForm, commonname), name);
+    showField(context, *form, FIELD(certinfoForm, organization), subject.organisation);
+    showField(context, *form, FIELD(certinfoForm, org_unit), subject.third_unit);
+    showField(context, *form, FIELD(certinfoForm, locality), subject.locality);
+    showField(context, *form, FIELD(certinfoForm, province), subject.state);
+    showField(context, *form, FIELD(certinfoForm, country), subject.country);
     showKeyFields(form);
     showWizardButtons(context, form);
     return 0;
@@ -519,6 +519,7 @@ template<size_t size>
 static void takeName(EwsContext* context, char (&field)[size], const char* text, const char* control,
                      int label) {
     const size_t length = strlen(text);
+    noteTyped(context, control, text);
     if (length >= size)
         refuse(context, control, label,
                ztwebGetNlsMessage(context, text_web_too_long, std::to_string(size - 1)));
