@@ -3,12 +3,12 @@
 #include "datastore/test_store.h"
 #include "firmware/download.h"
 #include "firmware/status.h"
+#include "firmware/test_image_flash.h"
 #include "settings/card.h"
 #include "tools/mkfirmware/firmware_writer.h"
 
 #include <fstream>
 #include <gtest/gtest.h>
-#include <map>
 #include <sstream>
 
 namespace vireo {
@@ -16,35 +16,6 @@ namespace vireo {
 using namespace firmware_file;
 
 namespace {
-
-// The flash behind the images.
-class ImageFlash final : public VxwDevice {
-public:
-    ImageFlash() : VxwDevice("/sfs/download") {}
-
-    std::map<std::string, std::string> images; // by name
-    size_t room = 1 << 20;
-
-private:
-    struct Open final : VxwDeviceContext {
-        Open(VxwDevice* device, std::string& image) : VxwDeviceContext(device), image(image) {}
-        std::string& image;
-    };
-    VxwDeviceContext* open(const char* rest, int, int) override {
-        images[rest].clear();
-        return new Open(this, images[rest]);
-    }
-    int close(VxwDeviceContext* context) override {
-        delete context;
-        return 0;
-    }
-    int write(VxwDeviceContext* context, const void* data, int length) override {
-        std::string& image = static_cast<Open*>(context)->image;
-        if (length % 512 || image.size() + static_cast<size_t>(length) > room) return -1;
-        image.append(static_cast<const char*>(data), static_cast<size_t>(length));
-        return length;
-    }
-};
 
 std::string signingKey() {
     std::ostringstream key;

@@ -1,11 +1,21 @@
 #include "board/kernel/kernel.h"
+#include "datastore/nm.h"
+#include "platform/device.h"
+#include "security/certificate_settings.h"
 #include "security/proxy_connection.h"
+#include "settings/addresses.h"
 
 using namespace vireo;
 
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
     kernel::start({.clock = kernel::Clock::jumping}); // hashing a password runs beside the card
-    return 0;
+    vxwIfaceInit();
+    vxwDriverIfaceInit();
+    vxwInit();
+    nmInit();
+    dmInit(1, dm_mode_no_writer);
+    dmKeepIpAddr(key_ip_address, 0x0A00020F);
+    return createCertificateSettings();
 }
 
 // Chunks of records from an application, as long as nothing is connected: the first byte of each is its length.
