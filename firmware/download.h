@@ -30,6 +30,7 @@ inline constexpr int dld_again =
     0xFF02; // the same file comes again from its beginning, after its sender was lost
 inline constexpr int dld_no_restart = 0xFF03; // argument 1: `close` restarts the card, not the end of the file
 inline constexpr int dld_is_whole = 0xFF11;   // 1 when the file may end here
+inline constexpr int dld_restarts = 0xFF12;   // 1 when `close` restarts the card
 inline constexpr int dld_file_name = 0xFF04;  // for messages; null: none
 
 // What key_download_status says. The texts are in download_status.cpp.

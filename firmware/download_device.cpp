@@ -131,12 +131,16 @@ void DownloadManager::waitForThePanel() {
     key_download_pending.set(false);
 }
 
+bool DownloadManager::restartsAtClose() const {
+    return receiver_ && (receiver_->isComplete() || receiver_->hasStoppedApplications());
+}
+
 int DownloadManager::close(VxwDeviceContext* context) {
     if (!receiver_) {
         DownloadManagerPerror(download_successful, "Download cancelled");
     } else {
         if (!receiver_->isComplete() && !receiver_->hasFailed()) endFile();
-        if (receiver_->isComplete() || receiver_->hasStoppedApplications()) restart();
+        if (restartsAtClose()) restart();
         releaseSettings();
         nlsSetLanguageSupport(false);
     }
@@ -218,6 +222,8 @@ int DownloadManager::ioctl(VxwDeviceContext* context, int command, intptr_t argu
         return 0;
     case dld_is_whole:
         return receiver_ && receiver_->isWhole();
+    case dld_restarts:
+        return restartsAtClose();
     case dld_again:
         if (receiver_) receiver_->beginAgain();
         return 0;

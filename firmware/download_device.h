@@ -23,6 +23,7 @@ private:
     bool beginFile();
     bool endFile();
     bool complete();
+    bool restartsAtClose() const;
     void restart();
 
     bool is_open_ = false, restarts_at_end_ = true;

@@ -89,7 +89,7 @@ void StreamChannel::confirmFront() {
 
 void StreamChannel::copyPrintData(Irp& irp, Header& request) {
     while (irp.consumed < irp.length && room(request)) {
-        const uint8_t* from = irp.data + irp.consumed;
+        const uint8_t* from;
         uint32_t length = std::min({irp.length - irp.consumed, room(request), largest_copy});
         if (irp.code == IrpCode::write_chain) {
             while (irp.at && irp.at_offset >= uint32_t(irp.at->length)) {
@@ -103,6 +103,8 @@ void StreamChannel::copyPrintData(Irp& irp, Header& request) {
             from = irp.at->data + irp.at_offset;
             length = std::min(length, uint32_t(irp.at->length) - irp.at_offset);
             irp.at_offset += length;
+        } else {
+            from = irp.data + irp.consumed;
         }
         link_.transport.write(request.address + request.length, from, length);
         request.length += length;

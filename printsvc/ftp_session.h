@@ -66,6 +66,7 @@ private:
     void download(const std::string& name);
     const char* receiveJob(PrintJob& job, std::vector<std::string>& states);
     void receiveFirmware(int device);
+    void waitForGoodbye();
     bool openData();
 
     // What ends a transfer early, watched while one runs: the client's word, or his silence

@@ -8,6 +8,7 @@
 #include "settings/printing.h"
 
 #include <algorithm>
+#include <strings.h>
 #include <utility>
 
 namespace vireo {
@@ -139,9 +140,29 @@ void FtpSession::download(const std::string& name) {
     ioctl(device, dld_file_name, name.substr(0, 64).c_str());
     if (openData()) receiveFirmware(device);
     data_.close();
-    taskDelay(sysClkRateGet()); // so that the answer is on its way
+    if (ioctl(device, dld_restarts) == 1) waitForGoodbye();
     close(device);
     key_download_initiator.set("");
+}
+
+// The card is about to go. A client that still had a connection then would wait for an answer until he gives up.
+void FtpSession::waitForGoodbye() {
+    const uint64_t end = tick64Get() + static_cast<uint64_t>(sysClkRateGet());
+    while (!ends_ && tick64Get() < end) {
+        if (takeLine()) {
+            if (strcasecmp(line_.c_str(), "QUIT") == 0) quit("");
+            continue;
+        }
+        waiter_.toRead(control_);
+        waiter_.until(end);
+        waiter_.wait();
+        for (Notification change; waiter_.next(&change);) {
+        }
+        if (waiter_.canRead(control_)) receive();
+    }
+    shutdown(control_, shut_write);
+    ends_ = true;
+    taskDelay(sysClkRateGet() / 10); // so that all of it is on its way
 }
 
 void FtpSession::receiveFirmware(int device) {
