@@ -27,6 +27,7 @@
 #include "texts/texts.h"
 
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <charconv>
 #include <cstdio>
@@ -571,24 +572,20 @@ ObjectValue hasAppleTalk(const ObjectCall&) {
     return uint32_t{(dmGetUint32D(cKeyVrProtocols, 0) & bit) != 0};
 }
 
-// Over which transport new firmware is fetched, as the standard names transports.
-namespace {
-struct StoredIdentifier {
-    uint32_t length = 0, arcs[8] = {};
-};
-} // namespace
+// Over which transport new firmware is fetched, as the standard names transports. Zeros fill the setting up.
+using StoredIdentifier = std::array<uint32_t, 9>;
 
 ObjectValue downloadDomain(const ObjectCall& call) {
-    StoredIdentifier domain;
+    StoredIdentifier domain{};
     if (dmGetStruct(call.object.value.key, &domain) < 0) return {};
-    return Arcs(domain.arcs, domain.arcs + std::min<size_t>(domain.length, std::size(domain.arcs)));
+    return Arcs(domain.begin(), std::find(domain.begin(), domain.end(), 0));
 }
 
 int changeDownloadDomain(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
     const auto& arcs = std::get<Arcs>(value);
-    StoredIdentifier domain{.length = static_cast<uint32_t>(arcs.size())};
-    if (arcs.size() > std::size(domain.arcs)) return wrong_length;
-    std::ranges::copy(arcs, domain.arcs);
+    StoredIdentifier domain{};
+    if (arcs.size() > domain.size()) return wrong_length;
+    std::ranges::copy(arcs, domain.begin());
     return session.set(call.object.value.key, &domain, sizeof domain, 0);
 }
 
