@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <strings.h>
+#include <utility>
 
 namespace vireo::ipp {
 
@@ -19,9 +20,15 @@ Answer::Answer(const Request& request, Status status) {
     begin(operation_group);
     write("attributes-charset", charset, is_ascii ? "us-ascii" : "utf-8");
     write("attributes-natural-language", natural_language, "en-us");
+    if (request.state() != Request::State::complete) return;
+    for (const std::string& unknown : request.unsupported()) {
+        begin(unsupported_group);
+        write(unknown, unsupported, "");
+    }
 }
 
 void Answer::begin(Tag group) {
+    if (group == unsupported_group && std::exchange(has_unsupported_, true)) return;
     bytes_ += static_cast<char>(group);
 }
 

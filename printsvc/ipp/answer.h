@@ -10,7 +10,8 @@ namespace vireo::ipp {
 
 class Answer {
 public:
-    Answer(const Request& request, Status status); // with the operation group
+    // With the operation group, and the names of attributes that nobody here knows.
+    Answer(const Request& request, Status status);
 
     // Only attributes of this list are written from here on; null: all.
     void restrictTo(const std::set<std::string_view>* names) { wanted_ = names; }
@@ -30,6 +31,7 @@ private:
     void writeLength(size_t length);
 
     std::string bytes_;
+    bool has_unsupported_ = false; // the group
     const std::set<std::string_view>* wanted_ = nullptr;
 };
 

@@ -153,8 +153,7 @@ Printer::Refusal Printer::checkJob(const Request& request) const {
     for (const Attribute& one : ippAttribTbl)
         if (is_strict && (one.groups & job_template) && request.has(one.name))
             return {attributes_not_supported, std::string(one.name)};
-    if (is_strict && !request.unsupported().empty())
-        return {attributes_not_supported, request.unsupported().front()};
+    if (is_strict && !request.unsupported().empty()) return {attributes_not_supported};
     if (hasAny(request, {"document-uri", "last-document", "limit", "message", "my-jobs", "requested-attributes",
                          "which-jobs"}))
         return {bad_request};
