@@ -9,6 +9,7 @@
 #include "policy/policy.h"
 #include "settings/names.h"
 #include "tests/support/end_of_tests.h"
+#include "tests/support/network/wire_port.h"
 #include "web/xml.h"
 
 #include <cstdlib>

@@ -79,16 +79,13 @@ void readPrinting(const wprt__Request& message, ServiceRequest& request) {
         request.elements.push_back(packed(message.RequestedElements->Name[i]));
 }
 
-struct AnswerHeader {
-    std::string to, action, id = "urn:uuid:" + newIdentifier(), relates_to;
-
-    void putInto(SOAP_ENV__Header& header) const {
-        header.wsa__To = writable(to);
-        header.wsa__Action = writable(action);
-        header.wsa__MessageID = writable(id);
-        header.wsa__RelatesTo = writable(relates_to);
-    }
-};
+void address(SOAP_ENV__Header& header, const std::string& to, const std::string& action, const std::string& id,
+             const std::string& relates_to = "") {
+    header.wsa__To = const_cast<char*>(to.c_str());
+    header.wsa__Action = writable(action);
+    header.wsa__MessageID = writable(id);
+    header.wsa__RelatesTo = writable(relates_to);
+}
 
 } // namespace
 
@@ -119,32 +116,29 @@ std::optional<ServiceRequest> readServiceRequest(std::string_view text) {
 std::string writeServiceAnswer(const ServiceRequest& request, const std::string& action,
                                const std::string& content) {
     soap_kit::Outgoing outgoing(names);
-    const AnswerHeader header{.to = !request.reply_to.empty() ? request.reply_to
-                                    : !request.from.empty()   ? request.from
-                                                              : anonymous,
-                              .action = action,
-                              .relates_to = request.id};
-    header.putInto(outgoing.header());
+    const std::string to = !request.reply_to.empty()             ? request.reply_to
+                           : action.starts_with(eventing_schema) ? anonymous
+                                                                 : request.from;
+    const std::string id = (action.starts_with(print_schema) ? "uuid:" : "urn:uuid:") + newIdentifier();
+    address(outgoing.header(), to, action, id, request.id);
     return outgoing.writeXml(content);
 }
 
 std::string writeServiceFault(const ServiceRequest& request, const Fault& fault) {
     soap_kit::Outgoing outgoing(names);
-    const AnswerHeader header{.to = !request.fault_to.empty()   ? request.fault_to
-                                    : !request.reply_to.empty() ? request.reply_to
-                                                                : anonymous,
-                              .action = fault_action,
-                              .relates_to = request.id};
-    header.putInto(outgoing.header());
+    const std::string to = !request.fault_to.empty()   ? request.fault_to
+                           : !request.reply_to.empty() ? request.reply_to
+                                                       : request.from;
+    const std::string action = fault_action, id = "uuid:" + newIdentifier();
+    address(outgoing.header(), to, action, id, request.id);
     return outgoing.writeFault(fault.reason, fault.detail, fault.code, fault.is_senders);
 }
 
 std::string writeEvent(const Subscription& subscription, const std::string& content) {
     soap_kit::Outgoing outgoing(names);
-    const AnswerHeader header{.to = "http://" + subscription.host + ":" + subscription.port + "/" +
-                                    subscription.path,
-                              .action = subscription.event};
-    header.putInto(outgoing.header());
+    const std::string to = "http://" + subscription.host + ":" + subscription.port + "/" + subscription.path,
+                      id = "uuid:" + newIdentifier();
+    address(outgoing.header(), to, subscription.event, id);
     outgoing.header().wse__Identifier = writable(subscription.reference);
     return outgoing.writeXml(content);
 }
