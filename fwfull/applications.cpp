@@ -33,6 +33,7 @@
 #include "printsvc/ipp/service.h"
 #include "printsvc/lpd.h"
 #include "printsvc/lpd_queues.h"
+#include "printsvc/netware/advertiser.h"
 #include "printsvc/netware/configuration.h"
 #include "printsvc/netware/diagnostics.h"
 #include "printsvc/netware/direct_mode.h"
@@ -99,6 +100,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"IPv6 configuration", vireo_ipv6MgrInit}, // services register with it as they start
     {"IPX", ipxStartup},
     {"NetWare", nwCfgMgrInit},
+    {"NetWare announcements", sapNovInit},
     {"NetWare queues", qsInit},
     {"NetWare without queues", directModeInit},
     {"NetWare's remote printer", remotePrinterInit},
@@ -139,6 +141,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"DLC printing", llcAppInit},
     {"AppleTalk printing", atalkPsvrStartup},
     {"syslog", syslogActv},
+    {"NetWare announcements", sapNovActv},
     {"NetWare queues", qsRun},
     {"NetWare without queues", AppDirectModeStart},
     {"NetWare's remote printer", AppRPrinterStart},

@@ -382,9 +382,10 @@ constinit const Protocol spx_protocol{.type = socket_sequenced,
                                       .request = request,
                                       .options = option};
 
+// What a closed socket has still to say does not keep its number.
 bool spxIsBound(uint16_t port) {
     return std::any_of(connections.begin(), connections.end(),
-                       [port](const Connection* each) { return each->port == port; });
+                       [port](const Connection* each) { return each->port == port && each->socket; });
 }
 
 void spxInit() {
