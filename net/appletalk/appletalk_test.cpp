@@ -1,4 +1,5 @@
 #include "net/appletalk/pap.h"
+#include "net/appletalk/test_client.h"
 #include "net/appletalk/zones.h"
 
 #include <algorithm>
@@ -236,82 +237,6 @@ struct TestPrinter final : PapOwner {
     void closed(bool by_client) override { end += by_client ? ", closed" : ", lost"; }
 };
 
-// He answers whatever he is asked for, from a text as long as it takes.
-struct Client {
-    static constexpr uint8_t open_function = 1, tickle_function = 5, close_function = 6;
-    AtalkNode& node;
-    uint8_t id;
-    std::string text;
-    AtalkAddress printer;
-    int result = -1;
-    unsigned attempt = 0;
-    size_t sent = 0;
-    uint16_t last_number = 0;
-    std::vector<AtalkBytes> last_answer;
-    uint8_t socket;
-
-    Client(Host& host, uint8_t its_id)
-        : node(host.node), id(its_id),
-          socket(host.node.open([this](const AtalkDatagram& packet) { answer(packet); })) {}
-    ~Client() { node.close(socket); }
-
-    // Asked again it is the same question, for which the printer has one answer.
-    void open(const AtalkAddress& listener, uint8_t waits = 0) {
-        printer = listener;
-        if (result == 0xFFFF) ++attempt;
-        result = -1;
-        ask(open_function, {socket, 8, 0, waits});
-    }
-    void close() { ask(close_function, {}); }
-    void tickle() { ask(tickle_function, {}); }
-    void ask(uint8_t function, const AtalkBytes& data) {
-        AtalkWriter request;
-        const int control = function == open_function ? 0x61 : 0x40;
-        request.byte(static_cast<unsigned>(control))
-            .byte(1)
-            .word(attempt << 8 | function)
-            .byte(id)
-            .byte(function)
-            .word(0)
-            .add(data);
-        node.send(socket, printer, atalk_transactions, request);
-    }
-    void hear(AtalkReader& reply) {
-        reply.take(1);
-        if (reply.byte() != open_function + 1) return;
-        reply.take(2);
-        const uint8_t session = reply.byte();
-        reply.byte();
-        result = reply.word();
-        if (result == 0) printer.socket = session;
-    }
-    void answer(const AtalkDatagram& packet) {
-        AtalkReader reader(packet.data);
-        const uint8_t control = reader.byte(), bitmap = reader.byte();
-        const uint16_t transaction = reader.word();
-        if (control >> 6 == 2) return hear(reader);
-        reader.byte();
-        if (reader.byte() != 3) return;
-        if (const uint16_t number = reader.word(); number != last_number) {
-            last_number = number;
-            last_answer.clear();
-            do {
-                const std::string piece = text.substr(sent, 512);
-                sent += piece.size();
-                last_answer.emplace_back(piece.begin(), piece.end());
-            } while (last_answer.size() < 8 && sent < text.size());
-        }
-        for (size_t i = 0; i < last_answer.size(); ++i) {
-            if (!(bitmap >> i & 1)) continue;
-            AtalkWriter reply;
-            const bool is_last = i + 1 == last_answer.size();
-            reply.byte(is_last ? 0x90 : 0x80).byte(static_cast<unsigned>(i)).word(transaction);
-            reply.byte(id).byte(4).byte(sent == text.size()).byte(0).add(last_answer[i]);
-            node.send(socket, packet.from, atalk_transactions, reply);
-        }
-    }
-};
-
 struct Printing : testing::Test {
     Cable cable;
     Host host{cable, 2};
@@ -337,7 +262,7 @@ TEST_F(Printing, JobsArriveWholeWhateverTheCableDoes) {
     for (const unsigned trouble : {0, 10, 20}) {
         cable.trouble = trouble;
         for (const size_t length : {0, 1, 512, 4096, 4097, 100000}) {
-            Client client(other, static_cast<uint8_t>(trouble + 1));
+            PapClient client(other.node, static_cast<uint8_t>(trouble + 1));
             client.text = job(length);
             for (int i = 0; i < 20 && client.result != 0; ++i) {
                 client.open(listener);
@@ -360,7 +285,7 @@ TEST_F(Printing, JobsArriveWholeWhateverTheCableDoes) {
 }
 
 TEST_F(Printing, WhoHasWaitedLongerGoesFirst) {
-    Client quick(other, 1), patient(other, 2), late(other, 3);
+    PapClient quick(other.node, 1), patient(other.node, 2), late(other.node, 3);
     quick.open(listener, 0);
     patient.open(listener, 30);
     cable.run(1);
@@ -378,7 +303,7 @@ TEST_F(Printing, WhoHasWaitedLongerGoesFirst) {
 }
 
 TEST_F(Printing, AClientWhoVanishesMakesRoom) {
-    Client client(other, 1);
+    PapClient client(other.node, 1);
     client.text = job(1000000);
     client.open(listener);
     cable.run(3);

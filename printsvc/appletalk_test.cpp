@@ -1,0 +1,138 @@
+#include "printsvc/appletalk.h"
+
+#include "net/appletalk/appletalk.h"
+#include "net/appletalk/names.h"
+#include "net/appletalk/test_client.h"
+#include "printerlink/test_printer.h"
+#include "settings/appletalk.h"
+#include "settings/network_port.h"
+#include "settings/protocols.h"
+#include "tests/support/network/frames.h"
+#include "tests/support/network/wire_port.h"
+
+namespace vireo {
+
+// The card on a wire with another node, from which clients print.
+struct AppleTalkPrinting : PrinterTest, AtalkLink {
+    WirePort& port = WirePort::start();
+    ethernet::TestWire wire{port.jack};
+    ethernet::TestWire::Peer peer{wire};
+    Timers timers;
+    AtalkNode node{timers, *this};
+    AtalkNames names{timers, node};
+
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(PrinterTest::SetUp());
+        for (const Key key : std::initializer_list<Key>{key_appletalk_protocol, key_appletalk_state})
+            dmKeepUint32(key, 1);
+        dmKeepUint32(key_appletalk_acknowledgement, 0);
+        dmKeepUint32(key_port_mac_state, 6);
+        dmKeepUint32(key_driver_restarts, 0);
+        dmKeepUint32(key_shutdown_applications, 0);
+        ASSERT_EQ(atalkStartup(), 0);
+        ASSERT_EQ(atalkPsvrKeys(), 0);
+        ASSERT_EQ(atalkPsvrStartup(), 0);
+        node.onRouter = node.onNoRouter = [] {};
+        timers.advance(tick64Get() * 10);
+        node.start(0xFF01, 99);
+    }
+
+    Station station() const override { return {2, 0, 0, 0, 0, 9}; }
+    void hear(const Station&, bool) override {}
+    void send(const Station& to, AtalkProtocol protocol, std::span<const uint8_t> bytes) override {
+        constexpr Station headers[] = {{0xAA, 0xAA, 3, 8, 0, 7}, {0xAA, 0xAA, 3, 0, 0, 0}};
+        const bool is_datagram = protocol == AtalkProtocol::datagrams;
+        const Bytes data =
+            AtalkWriter().add(headers[!is_datagram]).word(is_datagram ? 0x809B : 0x80F3).add(bytes).take();
+        peer.send(ethernetFrame(uint16_t(data.size()), data, {to.begin(), to.end()}));
+    }
+
+    template<class Condition>
+    bool comes(Condition condition, int seconds = 60) {
+        constexpr size_t header = 22;
+        for (const uint64_t end = tick64Get() + uint64_t(seconds) * ticks_a_second; tick64Get() < end;) {
+            const Bytes frame = peer.receive(5);
+            timers.advance(tick64Get() * 10);
+            if (frame.size() > header && frame[14] == 0xAA) {
+                const auto protocol = frame[21] == 0x9B ? AtalkProtocol::datagrams : AtalkProtocol::addresses;
+                Station from;
+                std::copy_n(frame.begin() + 6, from.size(), from.begin());
+                node.onFrame(protocol, std::span(frame).subspan(header), from);
+            }
+            if (condition()) return true;
+        }
+        return condition();
+    }
+    bool isFound(const std::string& name) {
+        int answer = -1;
+        names.find(name, [&](bool is_taken) { answer = is_taken; });
+        comes([&] { return answer != -1; });
+        return answer == 1;
+    }
+    bool isRegistered(const std::string& name) {
+        return comes([&] { return key_appletalk_is_registered.get() && key_appletalk_name.get() == name; });
+    }
+    AtalkAddress listener() const {
+        return {uint16_t(key_appletalk_network.get()), uint8_t(key_appletalk_node.get()), 0x9E};
+    }
+    bool opens(PapClient& client) {
+        return comes([&] {
+            if (client.result != -1 && client.result != 0) client.open(listener());
+            return client.result == 0;
+        });
+    }
+    void print(const std::string& text, size_t job) {
+        PapClient client(node, uint8_t(job));
+        client.text = text;
+        client.open(listener());
+        ASSERT_TRUE(opens(client));
+        ASSERT_TRUE(comes([&] { return client.sent == text.size() && client.last_number > 0; }));
+        comes([] { return false; }, 1);
+        client.close();
+        ASSERT_TRUE(comes([&] { return printer_->finishedJobs().size() >= job; }));
+        EXPECT_TRUE(printed(printedFiles().back()) == text);
+    }
+};
+
+TEST_F(AppleTalkPrinting, HostsFindThePrinterAndPrint) {
+    ASSERT_TRUE(isRegistered("Acme Model 9"));
+    EXPECT_TRUE(isFound("Acme Model 9"));
+    EXPECT_EQ(key_appletalk_warning.get(), 0u);
+    print(testData(50'000), 1);
+    print("page", 2);
+}
+
+TEST_F(AppleTalkPrinting, ANameThatIsTakenGetsANumber) {
+    names.setName("Acme Model 9");
+    names.add("Plotter", 0x99);
+    EXPECT_TRUE(isRegistered("Acme Model 91"));
+    EXPECT_EQ(key_appletalk_wanted_name.set("a:b"), -1);
+    key_appletalk_wanted_name.set("The one \\ (upstairs), whose name is too long");
+    EXPECT_TRUE(isRegistered("The one \\ (upstairs), whose name"));
+    const std::string job = printed(printedFiles().back());
+    EXPECT_NE(job.find("begin(The one \\\\ \\(upstairs\\), whose name)setprintername"), job.npos) << job;
+}
+
+TEST_F(AppleTalkPrinting, GoesOffAtOnceAndComesBack) {
+    ASSERT_TRUE(isRegistered("Acme Model 9"));
+    const auto acknowledged = [] { return key_appletalk_acknowledgement.get(); };
+    PapClient client(node, 7);
+    client.text = testData(1'000'000);
+    client.open(listener());
+    ASSERT_TRUE(opens(client));
+    comes([&] { return client.sent > 20'000; });
+    key_appletalk_state.set(0);
+    EXPECT_TRUE(comes([&] { return acknowledged() == 1; }, 1));
+    key_appletalk_protocol.set(0);
+    EXPECT_TRUE(comes([&] { return acknowledged() == 2; }, 1));
+    EXPECT_FALSE(isFound("Acme Model 9"));
+    key_appletalk_protocol.set(1);
+    EXPECT_FALSE(comes([&] { return acknowledged() == 3; }, 1)) << "nobody knows its name yet";
+    EXPECT_TRUE(comes([&] { return acknowledged() == 3; }, 40));
+    key_appletalk_state.set(1);
+    EXPECT_TRUE(comes([&] { return acknowledged() == 4; }, 1));
+    EXPECT_NE(printedFiles().at(0).find("broken-off"), std::string::npos);
+    print("page", 2);
+}
+
+} // namespace vireo
