@@ -10,20 +10,25 @@ namespace vireo {
 namespace {
 
 constexpr uint8_t bindery = 23, messages = 21, big_packets = 97;
-constexpr uint8_t read_property = 0x3D, object_by_name = 0x35, login_object = 0x14, get_message = 0x0B;
+constexpr uint8_t read_property = 0x3D, object_by_name = 0x35, login_object = 0x14, get_message = 0x0B,
+                  send_message = 0x0A;
 constexpr int data_at = sizeof(NcpReply);
 constexpr int proposed_packet = 1474, smallest_packet = 512, packet_overhead = 52;
 constexpr int read_size_without_agreement = 438;
 
 } // namespace
 
+void FileServer::setPatience(int patience) const {
+    setsockopt(descriptor_, ncp_option_level, ncp_option_patience, &patience, sizeof patience);
+}
+void FileServer::hurry() {
+    if (isConnected()) setPatience(1);
+}
+
 bool FileServer::connect(const sockaddr_nw& address) {
     disconnect();
     descriptor_ = socket(family_ipx, socket_sequenced, ncp_protocol_number);
     if (descriptor_ < 0) return false;
-    const auto setPatience = [this](int patience) {
-        setsockopt(descriptor_, ncp_option_level, ncp_option_patience, &patience, sizeof patience);
-    };
     setPatience(1); // others wait for this task
     if (vireo::connect(descriptor_, &address) < 0) {
         disconnect();
@@ -94,6 +99,14 @@ std::optional<ReplyBytes> FileServer::ask(uint8_t function, uint8_t subfunction,
                                           const RequestBytes& parameters) {
     const std::string& all = parameters.all();
     return ask(function, RequestBytes().word(uint32_t(all.size() + 1)).byte(subfunction).bytes(all));
+}
+
+void FileServer::sendMessage(const std::vector<uint32_t>& stations, std::string_view text) {
+    RequestBytes request;
+    request.byte(int(stations.size())).byte(int(stations.size() >> 8));
+    for (const uint32_t station : stations)
+        request.number(station);
+    if (!stations.empty()) ask(messages, send_message, request.text(text));
 }
 
 // Without a password, since there is no way to hide one: the object must have none.

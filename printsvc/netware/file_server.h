@@ -73,6 +73,7 @@ public:
     bool connect(const sockaddr_nw& address); // and agrees on the size of packets
     void disconnect();
     bool isConnected() const { return descriptor_ >= 0; } // false after a failure of any question, too
+    void hurry(); // it gets a second and a half for an answer from now on
     int descriptor() const { return descriptor_; }
     int readSize() const { return read_size_; } // of one piece of a file
 
@@ -81,6 +82,9 @@ public:
     std::optional<ReplyBytes> ask(uint8_t function, uint8_t subfunction, const RequestBytes& parameters);
     uint8_t completion() const { return completion_; }
     uint8_t status() const { return status_; } // of the connection
+
+    // A line of text on the screens of these stations.
+    void sendMessage(const std::vector<uint32_t>& stations, std::string_view text);
 
     bool logIn(NetwareObject type, std::string_view name);
     std::optional<uint32_t> objectId(NetwareObject type, std::string_view name);
@@ -92,6 +96,7 @@ public:
     std::optional<ReplyBytes> receive();
 
 private:
+    void setPatience(int patience) const;
     void agreeOnSizes();
     std::optional<ReplyBytes> exchange(uint8_t function, const RequestBytes& parameters);
 

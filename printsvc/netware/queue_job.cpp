@@ -8,7 +8,7 @@ namespace {
 
 constexpr uint8_t bindery = 23, read_file = 72;
 constexpr uint8_t service_job = 0x7C, read_entry = 0x7A, file_size = 0x87, finish_job = 0x83,
-                  object_name = 0x36;
+                  object_name = 0x36, who_is_at_station = 0x1C;
 constexpr uint32_t any_type = 0xFFFF;
 
 // Where a job's entry has what
@@ -58,6 +58,11 @@ bool finishJob(FileServer& server, const QueueJob& job) {
     return server.ask(bindery, finish_job,
                       RequestBytes().number(job.queue).number(job.number).number(charge)) &&
            server.completion() == 0;
+}
+
+void tellOwner(FileServer& server, const QueueJob& job, std::string_view text) {
+    const auto who = server.ask(bindery, who_is_at_station, RequestBytes().number(job.station));
+    if (who && server.completion() == 0 && who->number(8) == job.owner) server.sendMessage({job.station}, text);
 }
 
 bool askForPiece(FileServer& server, const QueueJob& job, uint32_t offset) {

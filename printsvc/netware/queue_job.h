@@ -29,6 +29,9 @@ struct QueueJob {
 std::optional<QueueJob> takeJob(FileServer& server, uint32_t queue);
 bool finishJob(FileServer& server, const QueueJob& job);
 
+// To its owner's screen, if he is still there.
+void tellOwner(FileServer& server, const QueueJob& job, std::string_view text);
+
 // A piece of the job's file. Asked for ahead, so that one is always on its way.
 bool askForPiece(FileServer& server, const QueueJob& job, uint32_t offset);
 std::optional<std::string_view> takePiece(FileServer& server, const QueueJob& job, uint32_t offset);

@@ -343,6 +343,7 @@ class FileServer:
         self.unknown = set()  # requests
         self.wishes = {}  # by file name: what the job's entry says (copies, flags, user...)
         self.messages = []  # that stations were sent
+        self.notices = b""  # the file that says whom to tell when the printer is in trouble
         self.is_silent = self.says_busy = False
         self.needs_password = False
         wire.listeners[NCP] = self.hear_ncp
@@ -388,6 +389,11 @@ class FileServer:
         result = handler(data)
         return result if isinstance(result, tuple) else (0, result)
 
+    def tell(self, name, kind, first, later):
+        """In trouble the card tells this user (1), group (2) or the job's owner (0xFFFF), after so many seconds, and again."""
+        records = self.notices[2:] + text(name, 48) + struct.pack("<HHH", kind, first, later)
+        self.notices = struct.pack(">H", len(records)) + records
+
     # ------------------------------------------------------------------------------------------------------- the bindery
 
     def named(self, data):
@@ -432,6 +438,26 @@ class FileServer:
             return (0xFB if value is None else 0xEC), b""
         return value.ljust(128, b"\0") + b"\0\0"
 
+    def do_23_1c(self, data):
+        return b"\x0d\0\0\4\0\1" + text("GUEST", 48)  # at every station
+
+    def do_23_1b(self, data):
+        return b"\1\5\0\0\0"
+
+    def do_76(self, data):
+        path = f"SYS:SYSTEM/{self.PRINT_SERVER:08x}/NOTIFY.000".encode()
+        if data[4:] != path or not self.notices:
+            return 0xFF, b""
+        return b"\0\0NOTI".ljust(24, b"\0") + struct.pack(">I", len(self.notices))
+
+    def do_66(self, data):
+        return b""
+
+    def do_21_0a(self, data):
+        count = data[0]
+        self.messages.append((data[2:2 + 4 * count], data[3 + 4 * count:][:data[2 + 4 * count]]))
+        return struct.pack("<HI", 1, 0)
+
     # --------------------------------------------------------------------------------------------------------- the queue
 
     def do_23_6f(self, data):
@@ -442,7 +468,7 @@ class FileServer:
 
     def entry(self, number, name):
         wish = self.wishes.get(name, {})
-        client = struct.pack(">HHH", 0, wish.get("copies", 1), wish.get("flags", 0)).ljust(32, b"\0")
+        client = struct.pack(">HHH", 0, wish.get("copies", 1), wish.get("flags", 0x0800)).ljust(32, b"\0")
         client += text(wish.get("user", "GUEST"), 13) + text(name, 13) + text(name, 14) + text(wish.get("path", ""), 80)
         head = struct.pack(">HIIIIII", 0, 0, 0, 0x05000000, 0, 0x0D000004, 0xFFFFFFFF) + b"\xff" * 6
         head += bytes(wish.get("time", (126, 12, 23, 13, 5, 0))) + struct.pack(">IHHH", number, 0, 1, 0) + text(name, 14)
@@ -476,6 +502,9 @@ class FileServer:
 
     def do_72(self, data):
         number, offset, count = struct.unpack(">IIH", data[3:13])
+        if data[3:7] == b"NOTI":
+            piece = self.notices[offset:offset + count]
+            return struct.pack(">H", len(piece)) + piece
         with open(os.path.join(self.folder, self.taken[number]), "rb") as file:
             file.seek(offset)
             piece = file.read(count)
