@@ -119,8 +119,9 @@ public:
         }
         return true;
     }
+    // Some senders keep the connection when they have sent all: a long silence is an end as well. What is missing shows then.
     int read(char* buffer) override {
-        const int length = waitFor(connection_) ? recv(connection_, buffer, largest_piece, 0) : lost;
+        const int length = waitFor(connection_) ? recv(connection_, buffer, largest_piece, 0) : 0;
         return length < 0 ? int(lost) : length;
     }
     void close() override { closeOne(connection_); }
