@@ -65,6 +65,7 @@ constexpr Step steps[] = {
     {"/snmpv1v2_creds.html", stage_settings, [] { return isCustom() && choices.old_snmp_writes; }},
     {"/snmpv3_creds.html", stage_settings, [] { return isMoreThanBasic() && choices.snmp_v3; }},
     {"/snmp_legacy.html", stage_settings, [] { return isMoreThanBasic() && !choices.old_snmp_writes; }},
+    {"/acl.html", stage_settings, isCustom},
     {"/protocols.html", stage_settings, isCustom},
     {"/dot1x_config.htm", stage_settings, [] { return isCustom() && hasSetting(key_dot1x_enabled); }},
     {"/review.html", stage_review},
