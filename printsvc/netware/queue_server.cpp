@@ -101,6 +101,11 @@ void QueueServer::start() {
     for (const char* const name : netwareRecord().servers)
         if (*name) servers_.emplace_back(name, [this](int descriptor) { return waitFor(descriptor); });
     overall_ = netware_runs;
+    if (netwareRecord().tree[0]) {
+        overall_ = netware_no_tree;
+        logInfo(0x31020002, "there is no login to directory trees: no queue of %s is served",
+                netwareRecord().tree);
+    }
     retry_at_ = poll_at_ = 0;
     showState();
 }

@@ -338,7 +338,8 @@ class FileServer:
         self.address = wire.network + wire.node + struct.pack(">H", NCP)
         self.connections = {}  # by the client's (node, socket): number, last sequence and last reply
         self.taken = {}  # jobs that are being printed: number -> file name
-        self.numbers = 0
+        self.numbers = {}  # of jobs, by file name
+        self.position = 0  # in the file that was read last
         self.printed = []  # names of finished jobs
         self.unknown = set()  # requests
         self.wishes = {}  # by file name: what the job's entry says (copies, flags, user...)
@@ -346,6 +347,7 @@ class FileServer:
         self.notices = b""  # the file that says whom to tell when the printer is in trouble
         self.is_silent = self.says_busy = False
         self.needs_password = False
+        self.falls_silent_at = None  # a request, as "72"
         wire.listeners[NCP] = self.hear_ncp
         wire.listeners[SAP] = self.hear_sap
 
@@ -366,7 +368,11 @@ class FileServer:
         if not connection:
             return
         if connection[1] != sequence or kind == 0x5555:
+            files = dict(self.taken)
             completion, answer = (0, b"") if kind != 0x2222 else self.answer(data[6], data[7:])
+            if self.is_silent:  # as if it had not been asked
+                self.taken = files
+                return
             if self.says_busy:
                 self.says_busy = False
                 return self.wire.send(source, NCP, struct.pack(">HBBBBBB", 0x9999, sequence, low, 1, high, 0, 0), 17)
@@ -382,6 +388,8 @@ class FileServer:
             name, data = f"{function}_{data[2]:02x}", data[3:]
         else:
             name = str(function)
+        if name == self.falls_silent_at:
+            self.is_silent = True
         handler = getattr(self, "do_" + name, None)
         if not handler:
             self.unknown.add(name)
@@ -479,9 +487,9 @@ class FileServer:
         waiting = self.waiting()
         if not waiting:
             return 0xD5, b""
-        self.numbers += 1
-        self.taken[self.numbers] = waiting[0]
-        return self.entry(self.numbers, waiting[0])[:78]
+        number = self.numbers.setdefault(waiting[0], len(self.numbers) + 1)
+        self.taken[number] = waiting[0]
+        return self.entry(number, waiting[0])[:78]
 
     def job(self, data):
         return struct.unpack(">I", data[4:8])[0]
@@ -492,7 +500,14 @@ class FileServer:
     def do_23_87(self, data):
         return data[:8] + struct.pack(">I", os.path.getsize(os.path.join(self.folder, self.taken[self.job(data)])))
 
+    def restart(self):
+        self.connections.clear()
+        self.taken.clear()
+        self.is_silent, self.falls_silent_at = False, None
+
     def do_23_83(self, data):
+        if self.is_silent:
+            return b""
         name = self.taken.pop(self.job(data), None)
         if name is None:
             return 0xD6, b""
@@ -505,6 +520,7 @@ class FileServer:
         if data[3:7] == b"NOTI":
             piece = self.notices[offset:offset + count]
             return struct.pack(">H", len(piece)) + piece
+        self.position = offset
         with open(os.path.join(self.folder, self.taken[number]), "rb") as file:
             file.seek(offset)
             piece = file.read(count)
