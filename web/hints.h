@@ -21,4 +21,11 @@ bool builtInQueue(http::EwsContext* context);
 std::string queueName(http::EwsContext* context);
 std::string queueType(http::EwsContext* context);
 
+// Who decides when several configure the device, for an {{each}}
+bool precedenceRow(http::EwsContext* context);
+std::string precedenceName(http::EwsContext* context);
+std::string precedenceDigit(http::EwsContext* context);
+
+bool hasSuffixes(); // of DNS
+
 } // namespace vireo

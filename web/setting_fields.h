@@ -81,6 +81,9 @@ struct ListOption {
 };
 void* nextOption(const std::vector<ListOption>& list, http::EwsOption* option, void* iteration);
 
+std::string ipv6Text(const uint8_t* address); // "" for ::
+bool ipv6FromText(const char* text, uint8_t* address);
+
 // What the reader has typed into a page that comes back to him; null for a page that he sees for the first time.
 void noteTyped(http::EwsContext* context, const char* control, std::string text);
 const std::string* typedText(http::EwsContext* context, const char* control);
