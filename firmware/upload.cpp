@@ -68,12 +68,13 @@ std::string uploadInitiator() {
     return key_download_initiator.get();
 }
 
-int uploadOpen(const char* initiator) {
+int uploadOpen(const char* initiator, const char* file_name) {
     const std::string others = uploadInitiator();
     if (upload.state != UploadState::none) return -1;
     key_download_initiator.set(initiator);
     upload.device = open(download_device, open_write_only | open_no_wait);
     if (upload.device >= 0) {
+        ioctl(upload.device, dld_file_name, reinterpret_cast<intptr_t>(file_name));
         pipeDevCreate(news_pipe, 8, 1); // the first time
         upload.news = open(news_pipe, open_read_write);
         int on = 1;

@@ -25,8 +25,8 @@ enum class UploadState {
     failed // and nothing more is taken. `uploadClose` makes room for the next try
 };
 
-// 0; -1 while another download runs, or without memory.
-int uploadOpen(const char* initiator);
+// 0; -1 while another download runs, or without memory. The file's name is for messages.
+int uploadOpen(const char* initiator, const char* file_name = nullptr);
 std::string uploadInitiator(); // of the download that runs: "FTP from 10.0.0.2"
 
 UploadState uploadState();

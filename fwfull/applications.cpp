@@ -53,6 +53,7 @@
 #include "startup/sequence.h"
 #include "texts/texts.h"
 #include "web/forms/certificates.h"
+#include "web/firmware_upload.h"
 #include "web/ipp_link.h"
 #include "web/printer_facts.h"
 #include "web/printer_sync.h"
@@ -123,6 +124,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"parameter file", parameterFileInit},
     {"IPP", AppIppInit},
     {"IPP on the web server", initIppLink},
+    {"firmware on the web server", initFirmwareUpload},
     {"certificate pages", initCertificatePages},
     {"one password for card and printer", initPrinterSync},
     {"discovery by web services", wsdInit},

@@ -31,6 +31,8 @@ static constexpr PageRow pages[] = {
     {"/all_protocols.html", text_web_tab_other_protocols, MenuItem::management, &management_tabs},
     {"/snmp_creds.html?mgmt", text_web_tab_snmp, MenuItem::management, &management_tabs},
     {"/snmp_creds.html", text_web_tab_snmp, MenuItem::network, &network_tabs},
+    {"/dld_param.htm", text_web_tab_firmware, MenuItem::other, &other_tabs},
+    {"/dld_result.htm", text_web_tab_firmware, MenuItem::other, &other_tabs, "/dld_param.htm"},
     {"/lpd_queues.htm", text_web_tab_lpd, MenuItem::other, &other_tabs},
     {"/acl.html", text_web_tab_access, MenuItem::authorization, &security_tabs},
     {"/security_reset.html", text_web_tab_restore, MenuItem::security, &wizard_tabs},
