@@ -72,6 +72,7 @@ struct EwaNetHandle {
     bool is_broken = false;               // nor does that reach anybody
     uint64_t idle_since, last_request_at; // ticks
     uint32_t idle_limit = 0;              // seconds, or 0
+    bool stays_to_the_end = false;        // also when the applications stop
     vireo::Key waits_for = 0;             // the request goes on when it changes,
     uint64_t waits_until = 0;             // or at this tick
     void* printer_server = nullptr;       // that has the request

@@ -83,6 +83,10 @@ void setIdleLimit(EwsContext* context, uint32_t seconds) {
     ewsContextNetHandle(context)->idle_limit = seconds;
 }
 
+void keepToTheEnd(EwsContext* context) {
+    ewsContextNetHandle(context)->stays_to_the_end = true;
+}
+
 std::list<std::unique_ptr<ConnectionPart>>& connectionParts(EwsContext* context) {
     return ewsContextNetHandle(context)->parts;
 }

@@ -62,6 +62,9 @@ uint16_t webPort(http::EwsContext* context); // the card's port that the request
 // A client that keeps the server waiting for so long loses its connection. 0: as long as the settings say.
 void setIdleLimit(http::EwsContext* context, uint32_t seconds);
 
+// For a request that brings new firmware: its connection stays when the card's applications stop, so that it gets its answer.
+void keepToTheEnd(http::EwsContext* context);
+
 // Something of yours in the connection's record. It is made when you first ask for it, stays for all requests of the
 // connection, and is destroyed when the connection has ended, however that came:
 //

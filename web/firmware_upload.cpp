@@ -48,6 +48,7 @@ intptr_t beginUpload(EwsContext* context, const UploadedFile& file, int* fileSys
     upload.is_at_end = false;
     upload.has_header = !std::strcmp(file.type, "application/x-macbinary");
     setIdleLimit(context, patience);
+    keepToTheEnd(context);
     *fileSystem = files;
     return 1;
 }

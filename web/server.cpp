@@ -50,6 +50,7 @@ Hooks hooks() {
                     leavePrinterServer(connection);
                     connection->page = {};
                     connection->idle_limit = 0;
+                    connection->stays_to_the_end = false;
                     connection->waits_for = 0;
                     connection->last_request_at = tick64Get();
                 },
@@ -351,11 +352,12 @@ void WebServer::networkChanged(const Notification& change, uint32_t registration
     if (change.value == 0) {
         if (change.key == loamKeyTcpConfigTCPIPState)
             endConnections([](const EwaNetHandle& each) {
-                return ipv4Of(reinterpret_cast<const sockaddr*>(&each.local)) != 0 && !each.isLocal();
+                return ipv4Of(reinterpret_cast<const sockaddr*>(&each.local)) != 0 && !each.isLocal() &&
+                       !each.stays_to_the_end;
             });
         else
             endConnections([](const EwaNetHandle& each) {
-                return ipv4Of(reinterpret_cast<const sockaddr*>(&each.local)) == 0;
+                return ipv4Of(reinterpret_cast<const sockaddr*>(&each.local)) == 0 && !each.stays_to_the_end;
             });
     }
     for (auto& [port, state] : ports_) // a listener belongs to the family in use when it was opened
