@@ -32,8 +32,10 @@ bool isEnglish(EwsContext* context) {
     return ewaGetLang(context) == language_english;
 }
 
-bool exists(std::string_view page) {
-    return ewsDocumentExists(std::string(page.substr(0, page.find('?'))).c_str());
+bool isOffered(std::string_view page) {
+    const PageRow* row = pageRow(page);
+    return ewsDocumentExists(std::string(page.substr(0, page.find('?'))).c_str()) &&
+           (!row || !row->is_offered || row->is_offered());
 }
 
 // The row of an {{each}} among those that are shown; null behind the last.
@@ -47,7 +49,7 @@ const Row* shownRow(EwsContext* context, std::span<const Row> rows, IsShown isSh
 
 const char* pageOf(const MenuRow& row) {
     for (const char* page : row.pages)
-        if (page && exists(page)) return page;
+        if (page && isOffered(page)) return page;
     return nullptr;
 }
 const MenuRow* menuRowOf(EwsContext* context) {
@@ -57,7 +59,7 @@ const MenuRow* menuRowOf(EwsContext* context) {
 const TabRow* tabRowOf(EwsContext* context) {
     const TabSet* tabs = rowOf(context).tabs;
     return shownRow(context, tabs ? tabs->rows : std::span<const TabRow>(),
-                    [](const TabRow& row) { return exists(row.page) && (!row.is_shown || row.is_shown()); });
+                    [](const TabRow& row) { return isOffered(row.page); });
 }
 
 } // namespace
@@ -151,7 +153,7 @@ std::string helpPage(EwsContext* context) {
     const Language* language = nlsCheckLanguageTable(ewaGetLang(context));
     const std::string page =
         std::string("/help/") + (language && language->code ? language->code : "engl") + "/ewshelp.htm";
-    return exists(page) ? page : "/help/engl/ewshelp.htm";
+    return isOffered(page) ? page : "/help/engl/ewshelp.htm";
 }
 
 // ---------------------------------------------------------------------------------------------------------- the areas

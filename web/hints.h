@@ -28,4 +28,13 @@ std::string precedenceDigit(http::EwsContext* context);
 
 bool hasSuffixes(); // of DNS
 
+// DLC/LLC
+std::string dlcStatus(http::EwsContext* context);
+std::string dlcHost(); // the hardware address of who prints; "" for nobody
+
+// The ciphers that TLS knows, for an {{each}}, and the strengths that allow them
+bool cipherRow(http::EwsContext* context);
+std::string cipherName(http::EwsContext* context);
+std::string cipherIsIn(http::EwsContext* context, char strength); // 'L', 'M' or 'H'
+
 } // namespace vireo

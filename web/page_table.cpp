@@ -1,6 +1,10 @@
 #include "web/page_table.h"
 
+#include "net/ipconfig/capabilities.h"
+#include "settings/discovery.h"
+#include "settings/printing.h"
 #include "texts/texts.h"
+#include "web/hints.h"
 
 #include <algorithm>
 
@@ -33,7 +37,16 @@ static constexpr PageRow pages[] = {
     {"/snmp_creds.html", text_web_tab_snmp, MenuItem::network, &network_tabs},
     {"/dld_param.htm", text_web_tab_firmware, MenuItem::other, &other_tabs},
     {"/dld_result.htm", text_web_tab_firmware, MenuItem::other, &other_tabs, "/dld_param.htm"},
-    {"/lpd_queues.htm", text_web_tab_lpd, MenuItem::other, &other_tabs},
+    {"/lpd_queues.htm", text_web_tab_lpd, MenuItem::other, &other_tabs, nullptr, 0,
+     +[] { return key_lpd_enabled.get(); }},
+    {"/usb_param.htm", text_web_tab_usb, MenuItem::other, &other_tabs, nullptr, 0, isUSB},
+    {"/netware_param.htm", text_web_ipx, MenuItem::network, &network_tabs, nullptr, 0, isIPX},
+    {"/dlc_param.htm", text_web_dlc, MenuItem::network, &network_tabs, nullptr, 0, isLLC},
+    {"/announcement.htm", text_web_announcement, MenuItem::announcement, nullptr, nullptr, 0,
+     +[] { return hasSetting(key_agent_enabled); }},
+    {"/websecurity/http_mgmt.html", text_web_tab_web, MenuItem::management, &management_tabs},
+    {"/websecurity/encr_strength_list.html", text_web_cipher_strength, MenuItem::management, &management_tabs,
+     "/websecurity/http_mgmt.html"},
     {"/acl.html", text_web_tab_access, MenuItem::authorization, &security_tabs},
     {"/security_reset.html", text_web_tab_restore, MenuItem::security, &wizard_tabs},
 

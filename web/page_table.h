@@ -38,6 +38,7 @@ struct PageRow {
     const TabSet* tabs = nullptr;   // the row of tabs under its heading
     const char* tab = nullptr;      // which of them is marked; null: the page's own
     int refresh = 0;                // seconds until it loads anew; -1: as the settings say
+    bool (*is_offered)() = nullptr; // by menu and tabs; null: always
 };
 
 const PageRow* pageRow(std::string_view path); // null: nobody has written one
@@ -54,7 +55,6 @@ std::span<const MenuRow> menuRows();
 struct TabRow {
     int label;
     const char* page;
-    bool (*is_shown)() = nullptr;
 };
 struct TabSet {
     std::span<const TabRow> rows;
