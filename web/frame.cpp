@@ -9,6 +9,7 @@
 #include "web/language.h"
 #include "web/page_table.h"
 #include "web/printer_server.h"
+#include "web/toolbox.h"
 
 #include <algorithm>
 
@@ -53,7 +54,10 @@ const char* pageOf(const MenuRow& row) {
     return nullptr;
 }
 const MenuRow* menuRowOf(EwsContext* context) {
-    return shownRow(context, menuRows(), pageOf);
+    const bool has_own_language = isToolboxControlled(context);
+    return shownRow(context, menuRows(), [=](const MenuRow& row) {
+        return pageOf(row) && !(has_own_language && row.item == MenuItem::languages);
+    });
 }
 
 const TabRow* tabRowOf(EwsContext* context) {
@@ -132,7 +136,8 @@ std::string printerName(EwsContext* context) {
 }
 
 std::string deviceLine(EwsContext* context) {
-    return key_host_name.get() + " / " + getAddrDetails(context) + " / " + printerName(context);
+    const std::string line = key_host_name.get() + " / " + getAddrDetails(context);
+    return isToolboxControlled(context) ? line : line + " / " + printerName(context);
 }
 
 bool hasPassword() {
@@ -184,8 +189,8 @@ bool areaIsOn(EwsContext* context) {
 }
 
 std::string areaLink(EwsContext* context) {
-    if (isOwnArea(context)) return "/tcp_summary.htm";
-    return printerTab(context) ? printerTab(context)->link : "/";
+    if (isOwnArea(context)) return withToolbox(context, "/tcp_summary.htm");
+    return printerTab(context) ? printerTab(context)->link : withToolbox(context, "/");
 }
 
 std::string areaLabel(EwsContext* context) {
@@ -217,7 +222,10 @@ bool menuRow(EwsContext* context) {
     return menuRowOf(context) != nullptr;
 }
 bool menuIsOn(EwsContext* context) {
-    return menuRowOf(context)->item == rowOf(context).menu;
+    const PageRow* row = &rowOf(context);
+    if (row == pageRow("/success_result.htm"))
+        if (const PageRow* next = pageRow(stateOf(context).next)) row = next;
+    return menuRowOf(context)->item == row->menu;
 }
 std::string menuHeader(EwsContext* context) { // of the first item that is shown below it
     const MenuRow* row = menuRowOf(context);
@@ -228,7 +236,7 @@ std::string menuHeader(EwsContext* context) { // of the first item that is shown
     return "";
 }
 std::string menuLink(EwsContext* context) {
-    return pageOf(*menuRowOf(context));
+    return withToolbox(context, pageOf(*menuRowOf(context)));
 }
 std::string menuLabel(EwsContext* context) {
     return ztwebGetNlsStr(context, menuRowOf(context)->label);
@@ -248,7 +256,7 @@ bool tabIsOn(EwsContext* context) {
     return std::string_view(tabRowOf(context)->page) == (row.tab ? row.tab : row.path);
 }
 std::string tabLink(EwsContext* context) {
-    return tabRowOf(context)->page;
+    return withToolbox(context, tabRowOf(context)->page);
 }
 std::string tabLabel(EwsContext* context) {
     return ztwebGetNlsStr(context, tabRowOf(context)->label);
@@ -300,7 +308,7 @@ std::string resultSentence(EwsContext* context) {
     return lineOf(context, false)->sentence;
 }
 std::string nextPage(EwsContext* context) {
-    return stateOf(context).next;
+    return withToolbox(context, stateOf(context).next);
 }
 
 int errorStatus(EwsContext* context) {

@@ -48,6 +48,14 @@ bool tabIsOn(http::EwsContext* context);
 std::string tabLink(http::EwsContext* context);
 std::string tabLabel(http::EwsContext* context);
 
+// A management program that shows these pages in a window of its own says so in each address. Then links carry that on, and one
+// more leads back to it.
+bool isToolboxControlled(http::EwsContext* context);
+std::string getToolboxButtonText(http::EwsContext* context);
+std::string getToolboxTitleText(http::EwsContext* context);
+std::string getToolboxButtonAction(http::EwsContext* context); // an address; "" unless it is one of the web
+std::string toolboxCookie(http::EwsContext* context);          // forms are posted without the query
+
 // What became of a form
 int refusals(http::EwsContext* context);
 std::string refusalsHeading(http::EwsContext* context);

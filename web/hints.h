@@ -33,8 +33,8 @@ std::string dlcStatus(http::EwsContext* context);
 std::string dlcHost(); // the hardware address of who prints; "" for nobody
 
 // The ciphers that TLS knows, for an {{each}}, and the strengths that allow them
-bool cipherRow(http::EwsContext* context);
-std::string cipherName(http::EwsContext* context);
-std::string cipherIsIn(http::EwsContext* context, char strength); // 'L', 'M' or 'H'
+bool tlsCipherRow(http::EwsContext* context);
+std::string tlsCipherName(http::EwsContext* context);
+std::string tlsCipherIsIn(http::EwsContext* context, char strength); // 'L', 'M' or 'H'
 
 } // namespace vireo

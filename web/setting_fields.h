@@ -63,7 +63,7 @@ struct SettingField {
 
 inline constexpr char secret_mask[] = "**********";
 
-bool hasSetting(Key key); // in this image: pages ask it before they show a control
+bool hasSetting(Key key); // in this image, and to change: pages ask it before they show a control
 bool isOffered(const FieldFacts& field);
 
 std::string shownText(const FieldFacts& field);

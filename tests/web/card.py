@@ -29,8 +29,12 @@ def until(true, seconds=15):
 
 class Card:
     def __init__(self, program):
+        self.program = program
+        self.start()
+
+    def start(self):
         self.output = open("output", "w+b")
-        self.process = subprocess.Popen([program, "--console"], stdin=subprocess.PIPE, stdout=self.output,
+        self.process = subprocess.Popen([self.program, "--console"], stdin=subprocess.PIPE, stdout=self.output,
                                         stderr=subprocess.STDOUT)
         assert until(lambda: self.said("secure web"), 60), open("output", errors="replace").read()[-3000:]
 

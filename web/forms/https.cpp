@@ -3,6 +3,8 @@
 #include "security/sec_utils.h"
 #include "settings/certificates.h"
 #include "settings/web.h"
+#include "web/access.h"
+#include "web/extensions.h"
 #include "web/forms/certificates.h"
 #include "web/hints.h"
 #include "web/pages/websecurity.h"
@@ -40,7 +42,11 @@ const char* ewaFormSubmit_httpmgmtForm(EwsContext* context, httpmgmtForm* form) 
         if (form->encryptall != (key_https_state.get() == https_required))
             session.set(key_https_state, form->encryptall ? https_required : https_allowed);
     });
-    if (form->status.Apply & field_posted && !hasRefusals(context)) sysLogWebUI(context);
+    if (!(form->status.Apply & field_posted) || hasRefusals(context)) return result;
+    sysLogWebUI(context);
+    if (key_https_state.get() == https_required)
+        leadTo(context, secureAddress(getContextHostName(context), getAddrDetails(context), webPort(context)) +
+                            https_page);
     return result;
 }
 
@@ -57,14 +63,14 @@ static std::string_view cipher(EwsContext* context) {
     return "";
 }
 
-bool cipherRow(EwsContext* context) {
+bool tlsCipherRow(EwsContext* context) {
     return !cipher(context).empty();
 }
-std::string cipherName(EwsContext* context) {
+std::string tlsCipherName(EwsContext* context) {
     const std::string_view entry = cipher(context);
     return std::string(entry.substr(0, entry.find(':')));
 }
-std::string cipherIsIn(EwsContext* context, char strength) {
+std::string tlsCipherIsIn(EwsContext* context, char strength) {
     const std::string_view entry = cipher(context);
     return entry.find(strength, entry.find(':')) == entry.npos ? "" : "\u2713";
 }
