@@ -23,6 +23,6 @@ inline constexpr Setting<bool> key_xml_services_enabled{0x88510001};
 inline constexpr Setting<bool> key_wins_port{0x885E0000}, key_wins_registration{0x885E0001};
 // The announcement agent
 inline constexpr Setting<bool> key_agent_enabled{0x88600001}, key_agent_trusted{0x88600002};
-inline constexpr Setting<std::string> key_agent_server{0x98600003}; // where it announces the device; "": DNS knows
+inline constexpr Setting<std::string> key_agent_server{0x98600003}; // "": DNS knows it
 
 } // namespace vireo

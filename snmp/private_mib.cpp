@@ -399,7 +399,7 @@ static constexpr MibObject objects[] = {
      access_both,
      tag_integer,
      {.key = key_password_is_set_community, .change = changePasswordAsCommunity}},
-    {"4.3.5.99", "qnCfgQvDAPAgentManualServerAddr", access_both, tag_octets, {0x98600003}},
+    {"4.3.5.99", "qnCfgQvDAPAgentManualServerAddr", access_both, tag_octets, {key_agent_server}},
     {"4.3.5.9.1.1", "qnCfgAccessListIndex", access_read, tag_integer, {.read = rowNumber, .rows = accessRows}},
     {"4.3.5.9.1.2",
      "qnCfgAccessListAddress",

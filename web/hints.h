@@ -28,6 +28,8 @@ std::string precedenceDigit(http::EwsContext* context);
 
 bool hasSuffixes(); // of DNS
 
+bool hasZones(); // of AppleTalk
+
 // DLC/LLC
 std::string dlcStatus(http::EwsContext* context);
 std::string dlcHost(); // the hardware address of who prints; "" for nobody

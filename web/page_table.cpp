@@ -41,6 +41,7 @@ static constexpr PageRow pages[] = {
      +[] { return key_lpd_enabled.get(); }},
     {"/usb_param.htm", text_web_tab_usb, MenuItem::other, &other_tabs, nullptr, 0, isUSB},
     {"/netware_param.htm", text_web_ipx, MenuItem::network, &network_tabs, nullptr, 0, isIPX},
+    {"/apple_param.htm", text_web_appletalk, MenuItem::network, &network_tabs, nullptr, 0, isATK},
     {"/dlc_param.htm", text_web_dlc, MenuItem::network, &network_tabs, nullptr, 0, isLLC},
     {"/announcement.htm", text_web_announcement, MenuItem::announcement, nullptr, nullptr, 0,
      +[] { return hasSetting(key_agent_enabled); }},
