@@ -11,7 +11,6 @@ namespace vireo {
 
 namespace {
 
-constexpr uint8_t print_socket = 0x9E;
 constexpr char snmp_type[] = "SNMP Agent", zone_type[] = "QV Zoner Responder";
 constexpr int longest_start = 30000; // then it looks for a name whatever the network says
 constexpr int wait_for_client = 500;
@@ -44,7 +43,7 @@ std::string numbered(const std::string& name, uint32_t number) {
 
 AppleTalkPrinter::AppleTalkPrinter(AtalkPort& port, Timers& timers, const Card& card, int number, int count)
     : card_(card), number_(number), node_(timers, port, number, count), names_(timers, node_),
-      zones_(timers, port, node_), server_(timers, node_, *this, print_socket),
+      zones_(timers, port, node_), server_(timers, node_, *this),
       registration_(timers,
                     [this] {
                         if (needs_name_ && !names_.isSearching()) registerName();

@@ -32,7 +32,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     AtalkNode node(timers, owner);
     AtalkNames names(timers, node);
     AtalkZones zones(timers, owner, node);
-    PapServer printer(timers, node, owner, 0x9E);
+    PapServer printer(timers, node, owner);
     node.onRouter = [&] { zones.askRouter(); };
     node.onNoRouter = [&] { zones.forget(); };
     zones.onSettled = [&] { names.setZone(zones.zone()); };

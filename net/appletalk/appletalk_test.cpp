@@ -218,7 +218,7 @@ struct TestPrinter final : PapOwner {
     std::string printed, end;
     bool is_free = true;
 
-    TestPrinter(Cable& cable, Host& host) : server(cable.timers, host.node, *this, 0x9E) {}
+    TestPrinter(Cable& cable, Host& host) : server(cable.timers, host.node, *this) {}
     std::string status() override { return "status: idle"; }
     bool isFree() override { return is_free; }
     bool opened(const AtalkAddress&) override {
@@ -297,7 +297,7 @@ TEST_F(Printing, WhoHasWaitedLongerGoesFirst) {
     EXPECT_EQ(late.result, 0xFFFF);
     patient.close();
     cable.run(1);
-    late.open(listener, 60);
+    late.open(host.node.address(0x9D), 60);
     cable.run(3);
     EXPECT_EQ(late.result, 0);
 }

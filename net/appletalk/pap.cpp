@@ -37,11 +37,13 @@ uint16_t after(uint16_t number) { // 0 is no number
 
 } // namespace
 
-PapServer::PapServer(Timers& timers, AtalkNode& node, PapOwner& owner, uint8_t socket)
+PapServer::PapServer(Timers& timers, AtalkNode& node, PapOwner& owner, uint8_t socket, uint8_t second_socket)
     : timers_(timers), node_(node), owner_(owner),
       listener_(
           timers, node, [this](const Request& request) { onCall(request); }, socket),
-      decision_(timers, [this] { decide(); }) {}
+      decision_(timers, [this] { decide(); }) {
+    node.open([this](const AtalkDatagram& packet) { listener_.onPacket(packet); }, second_socket);
+}
 
 PapServer::Session::Session(PapServer& server, uint8_t its_id, const AtalkAddress& its_client)
     : id(its_id), client(its_client),

@@ -23,7 +23,9 @@ class PapServer {
 public:
     static constexpr size_t longest_answer = 512;
 
-    PapServer(Timers& timers, AtalkNode& node, PapOwner& owner, uint8_t socket);
+    // Clients may call both sockets; names lead them to the first.
+    PapServer(Timers& timers, AtalkNode& node, PapOwner& owner, uint8_t socket = 0x9E,
+              uint8_t second_socket = 0x9D);
     uint8_t socket() const { return listener_.socket(); }
 
     bool isOpen() const { return session_ && session_->is_open; }

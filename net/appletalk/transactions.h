@@ -32,7 +32,8 @@ public:
     AtalkTransactions(Timers& timers, AtalkNode& node, Handler handler = nullptr, uint8_t socket = 0);
     ~AtalkTransactions() { node_.close(socket_); }
     AtalkTransactions(const AtalkTransactions&) = delete;
-    uint8_t socket() const { return socket_; } // 0 when there is none
+    uint8_t socket() const { return socket_; }  // 0 when there is none
+    void onPacket(const AtalkDatagram& packet); // one that came to another socket
 
     // Each request has an answer, at once or later, or is forgotten.
     void answer(const Request& request, const Packet& packet);
@@ -71,7 +72,6 @@ private:
         Timer retry;
     };
 
-    void onPacket(const AtalkDatagram& packet);
     void onRequest(const AtalkAddress& from, uint8_t control, uint8_t bitmap, uint16_t id, AtalkReader& reader);
     void onResponse(const AtalkAddress& from, uint8_t control, uint8_t number, uint16_t id,
                     AtalkReader& reader);
