@@ -1,8 +1,12 @@
 #include "printsvc/netware/file_server.h"
 
+#include "datastore/waiter.h"
 #include "net/ipx/ncp.h"
+#include "platform/bytes.h"
+#include "platform/task.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 namespace vireo {
@@ -27,6 +31,7 @@ void FileServer::hurry() {
 
 bool FileServer::connect(const sockaddr_nw& address) {
     disconnect();
+    address_ = address;
     descriptor_ = socket(family_ipx, socket_sequenced, ncp_protocol_number);
     if (descriptor_ < 0) return false;
     setPatience(1); // others wait for this task
@@ -43,21 +48,58 @@ void FileServer::disconnect() {
     if (descriptor_ >= 0) close(std::exchange(descriptor_, -1));
 }
 
+// A router on the way may drop long packets: the server sends back what reaches it.
+int FileServer::largestThatPasses(int size, uint16_t echo_socket) const {
+    constexpr int sizes[] = {1492, 1430, 1024}, header = 30, tries = 3;
+    const int descriptor = socket(family_ipx, socket_datagram, 0);
+    sockaddr_nw echo = address_;
+    echo.snw_socket = swap16(echo_socket);
+    Waiter waiter;
+    const auto passes = [&](int tested) {
+        std::string packet = "\x11\x11\x01\x01Lip Echo Data   ";
+        while (int(packet.size()) < tested - header)
+            packet += char(packet.size());
+        char answer[1500];
+        for (int i = 0; i < tries; ++i) {
+            sendto(descriptor, packet.data(), int(packet.size()), 0, reinterpret_cast<const sockaddr*>(&echo),
+                   sizeof echo);
+            const uint64_t until = tick64Get() + uint64_t(ticksIn(1));
+            while (waiter.isReadable(descriptor, until))
+                if (recv(descriptor, answer, sizeof answer, message_no_wait) == int(packet.size())) return true;
+        }
+        return false;
+    };
+    int found = smallest_packet;
+    for (const int tested : sizes) {
+        const bool is_needed = tested <= size || (tested == sizes[0] && size > sizes[1]);
+        if (descriptor < 0 || !is_needed || !passes(tested)) continue;
+        found = tested;
+        break;
+    }
+    if (descriptor >= 0) close(descriptor);
+    return found;
+}
+
 // The server repeats the flags that both keep to.
 void FileServer::agreeOnSizes() {
     constexpr int most_rounds = 4;
+    constexpr uint8_t only_powers_of_two = 0x80;
     uint8_t flags = 0;
     read_size_ = read_size_without_agreement;
     for (int round = 0; round < most_rounds; ++round) {
         const auto reply = ask(big_packets, RequestBytes().word(proposed_packet).byte(flags));
         if (!reply || completion_ != 0) return;
-        const int size = std::min<int>(reply->word(data_at), proposed_packet) & ~1;
+        int size = std::min<int>(reply->word(data_at), proposed_packet) & ~1;
+        const uint16_t echo_socket = reply->word(data_at + 2);
         if (size < smallest_packet) return;
-        if (reply->byte(data_at + 4) == flags) {
-            read_size_ = size - packet_overhead;
-            return;
-        }
-        flags = reply->byte(data_at + 4);
+        const uint8_t asked = std::exchange(flags, reply->byte(data_at + 4));
+        if (flags != asked) continue;
+        if (flags & only_powers_of_two)
+            size = int(std::bit_floor(unsigned(size)));
+        else if (echo_socket)
+            size = largestThatPasses(size, echo_socket);
+        read_size_ = size - packet_overhead;
+        return;
     }
 }
 

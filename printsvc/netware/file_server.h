@@ -98,9 +98,11 @@ public:
 private:
     void setPatience(int patience) const;
     void agreeOnSizes();
+    int largestThatPasses(int size, uint16_t echo_socket) const;
     std::optional<ReplyBytes> exchange(uint8_t function, const RequestBytes& parameters);
 
     Wait wait_;
+    sockaddr_nw address_;
     int descriptor_ = -1, read_size_ = 0;
     uint8_t completion_ = 0, status_ = 0;
     char reply_[1600];

@@ -34,6 +34,7 @@ class Wire:
         if self.capture:
             self.capture.write(struct.pack("<IHHiIII", 0xA1B2C3D4, 2, 4, 0, 0, 65535, 1))
         self.listeners = {}  # by IPX socket: called with (source, packet type, data)
+        self.longest = 1500  # packet that gets through
         self.lose = self.double = 0  # one frame in so many, each way
         self.count = 0
         self.timers = []
@@ -84,7 +85,7 @@ class Wire:
         frame = self.frame(header + data, node)
         self.record(frame)
         self.count += 1
-        if self.is_hit(self.lose):
+        if self.is_hit(self.lose) or 30 + len(data) > self.longest:
             return
         for _ in range(2 if self.is_hit(self.double) else 1):
             self.socket.send(frame)
@@ -96,6 +97,8 @@ class Wire:
         if frame_type != self.frame_type or self.is_hit(self.lose):
             return
         _, length, _, packet_type = struct.unpack(">HHBB", packet[:6])
+        if length > self.longest:
+            return
         number, = struct.unpack(">H", packet[16:18])
         source = packet[18:22], packet[22:28], struct.unpack(">H", packet[28:30])[0]
         if packet[6:10] not in (self.network, b"\0" * 4, b"\xff" * 4) or packet[10:16] not in (self.node, EVERYBODY):
@@ -329,6 +332,7 @@ class PrintServer:
 class FileServer:
     """A file server with one queue. Each file that lies in the folder is a job; a printed one is removed."""
 
+    ECHO = 0x4005
     SERVER, PRINT_SERVER, QUEUE = 0x0A000001, 0x0B000002, 0x0C000003
     OBJECTS = {SERVER: 4, PRINT_SERVER: 7, QUEUE: 3}
 
@@ -350,6 +354,7 @@ class FileServer:
         self.falls_silent_at = None  # a request, as "72"
         wire.listeners[NCP] = self.hear_ncp
         wire.listeners[SAP] = self.hear_sap
+        wire.listeners[self.ECHO] = lambda source, _, data: wire.send(source, self.ECHO, data)
 
     def hear_sap(self, source, _, data):
         query, kind = struct.unpack(">HH", data[:4])
@@ -418,7 +423,7 @@ class FileServer:
 
     def do_97(self, data):
         size, _ = struct.unpack(">HB", data[:3])
-        return struct.pack(">HHB", min(size, 1474), 0, 0)
+        return struct.pack(">HHB", min(size, 1474), self.ECHO, 0)
 
     def do_23_14(self, data):
         number, rest = self.named(data)
