@@ -4,8 +4,10 @@
 #include "firmware/download.h"
 #include "firmware/fetch.h"
 #include "frontpanel/panel.h"
+#include "fwlite/random_seed.h"
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
+#include "net/ipconfig/value_origins.h"
 #include "page/pages.h"
 #include "printsvc/ftp.h"
 #include "snmp/lite_agent.h"
@@ -18,6 +20,8 @@ namespace vireo {
 
 // Keys and registrations
 static constexpr StartStep ztInitializeAppTable[] = {
+    {"random numbers", initRandomSeed},
+    {"who has set which value", startValueOrigins},
     {"SNMP agent", snmpLiteInit},
     {"firmware by FTP", vireo_ftpDownloadInit},
     {"menu on the printer's panel", vireo_pruiInit},

@@ -698,7 +698,7 @@ static constexpr MibObject objects[] = {
 
     // DHCP
     {"4.3.16.2", "qnDHCPserver", access_read, tag_ip_address, {key_config_server}},
-    {"4.3.16.3", "qnDhcpFqndConfig", access_both, tag_integer, {0x8801201E}},
+    {"4.3.16.3", "qnDhcpFqndConfig", access_both, tag_integer, {key_name_rule}},
     {"4.3.16.4", "qnDhcpFqdnbehavior", access_both, tag_integer, {key_fqdn_switch}},
     {"4.3.16.5", "qnDhcpStatelessV4Config", access_both, tag_integer, {key_stateless_dhcp}},
 

@@ -150,7 +150,7 @@ void bringUpNetwork(const Product& product) {
     vivodizInit();
     if (product.network == NetworkKind::full) vireo_modtestinit();
     TransactionManagerInit();
-    dataObjAttrLibInit();
+    if (is_full) dataObjAttrLibInit(); // the reduced image brings its own (net/ipconfig/value_origins.h)
     tcpStat_init();
     bindIpStackToNetwork();
     if (product.network == NetworkKind::full) {
