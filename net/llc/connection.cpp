@@ -258,7 +258,14 @@ void LlcConnection::onFrame(const LlcFrame& frame) {
 void LlcConnection::onSetupFrame(const LlcFrame& frame) {
     const bool was_reset = state_ == State::resetting;
     switch (frame.kind) {
-    case llc_sabme: // both call at once
+    case llc_sabme:
+        if (was_reset) { // he knows nothing of the connection that we try to save
+            stop(acknowledgement);
+            owed_final_ = frame.final;
+            state_ = State::reset_asked;
+            return owner_.lostFrames();
+        }
+        // both call at once
         next_ = expected_ = 0;
         tries_ = 0;
         unacknowledged_.clear();

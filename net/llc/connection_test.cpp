@@ -168,6 +168,21 @@ TEST_F(LlcConnectionTest, ASilentPeerIsGivenUp) {
     EXPECT_FALSE(host.machine.isOpen());
 }
 
+// His new job must not become the end of the one that was cut off.
+TEST_F(LlcConnectionTest, APeerWhoComesBackIsNotTakenForTheOldOne) {
+    connect();
+    copies = [] { return 0; };
+    ASSERT_EQ(card.machine.send({1, 2, 3}), 0);
+    while (card.machine.state() != State::resetting)
+        card.machine.onTime(200);
+    card.machine.onFrame({.final = true, .kind = llc_sabme});
+    EXPECT_TRUE(card.lost);
+    card.sent.clear();
+    card.machine.disconnect();
+    EXPECT_EQ(names(card.sent), "DMr1 ");
+    EXPECT_FALSE(card.machine.isOpen());
+}
+
 TEST(LlcFrame, MalformedOnesAreRefused) {
     for (const Bytes& bytes :
          {Bytes{}, Bytes{0xB4, 4}, Bytes{0xB4, 4, 1}, Bytes{0xB4, 4, 0}, Bytes{0xB4, 4, 0x87, 1, 2, 3, 4},
