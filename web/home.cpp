@@ -234,11 +234,18 @@ bool isAnySupportInfoAvailable() {
     return false;
 }
 
-std::string getConfigPage(EwsContext* context) {
+static std::string linesOf(EwsContext* context, PageKind kind) {
     std::string text;
-    for (int n = 1; const auto line = configPageGetLine(PageKind::all, n, one_column, ewaGetLang(context)); ++n)
+    for (int n = 1; const auto line = configPageGetLine(kind, n, one_column, ewaGetLang(context)); ++n)
         text += line->text + "\n";
     return text;
+}
+
+std::string getConfigPage(EwsContext* context) {
+    return linesOf(context, PageKind::all);
+}
+std::string getProtocolsPage(EwsContext* context) {
+    return linesOf(context, PageKind::protocols);
 }
 
 } // namespace vireo

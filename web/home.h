@@ -53,5 +53,6 @@ std::string protocolCounterName(http::EwsContext* context, int group);
 std::string protocolCounter(http::EwsContext* context, int group);
 std::string memory_info();
 std::string getConfigPage(http::EwsContext* context);
+std::string getProtocolsPage(http::EwsContext* context); // NetWare, AppleTalk and their kin
 
 } // namespace vireo
