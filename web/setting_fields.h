@@ -136,6 +136,13 @@ void showButtons(http::EwsContext* context, Form& form) {
         SHOW_BUTTON(context, form, cancel, text_web_cancel);
 }
 
+// Browsers leave out what is not checked. A program that sends a part of the page would switch off all the rest: fields that
+// every browser sends tell the two apart, and who lacks one of them is not answered.
+template<class... Status>
+constexpr bool allPosted(Status... status) {
+    return ((status & http::field_posted) && ...);
+}
+
 template<class Form>
 bool isCancelled(const Form& form) {
     if constexpr (requires { form.Cancel; })

@@ -151,6 +151,8 @@ int ewaFormServe_NetwareForm(EwsContext* context, NetwareForm* form) {
 }
 
 const char* ewaFormSubmit_NetwareForm(EwsContext* context, NetwareForm* form) {
+    if (!allPosted(form->status.FrameType, form->status.SAP_Interval, form->status.Print_Server))
+        return nullptr;
     return applySettings(context, ipx, *form, "/netware_param.htm", [&](SessionValues& session) {
         if (!form->IPX_Enable) return; // the rest keeps for the next time
         if (std::strspn(form->Job_Poll, " ") == std::strlen(form->Job_Poll)) form->Job_Poll = "2";

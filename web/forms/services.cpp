@@ -258,6 +258,8 @@ int ewaFormServe_AppForm(EwsContext* context, AppForm* form) {
 }
 
 const char* ewaFormSubmit_AppForm(EwsContext* context, AppForm* form) {
+    if (!allPosted(form->status.SyslogType) || (isEthernet() && !allPosted(form->status.LinkSettings)))
+        return nullptr;
     return applySettings(context, services, *form, "/application_param.htm", [&](SessionValues& session) {
         if (isEthernet()) stageSettings(context, ethernet, *form, session);
         if (isPrintCapable()) {

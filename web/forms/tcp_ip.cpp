@@ -2,6 +2,7 @@
 
 #include "settings/tcp_ip.h"
 #include "discovery/syslog/syslog.h"
+#include "net/ipconfig/capabilities.h"
 #include "net/ipv6config/queries.h"
 #include "settings/addresses.h"
 #include "settings/dhcp.h"
@@ -53,6 +54,7 @@ int ewaFormServe_TCPForm(EwsContext* context, TCPForm* form) {
     return showSettings(context, advanced, *form);
 }
 const char* ewaFormSubmit_TCPForm(EwsContext* context, TCPForm* form) {
+    if (hasSetting(key_lpd_banner) && isPrintCapable() && !allPosted(form->status.Banner_port)) return nullptr;
     return applySettings(context, advanced, *form, "/tcp_param.htm");
 }
 
@@ -155,10 +157,9 @@ static void stageManualIpv6(EwsContext* context, const TCPv6Form& form, SessionV
 }
 
 const char* ewaFormSubmit_TCPv6Form(EwsContext* context, TCPv6Form* form) {
-    return applySettings(context, ipv6, *form, "/tcpipv6.htm", [&](SessionValues& session) {
-        if (form->status.Manual_Ipv6 & form->status.Prefix_length & field_posted)
-            stageManualIpv6(context, *form, session);
-    });
+    if (!allPosted(form->status.Manual_Ipv6, form->status.Prefix_length)) return nullptr;
+    return applySettings(context, ipv6, *form, "/tcpipv6.htm",
+                         [&](SessionValues& session) { stageManualIpv6(context, *form, session); });
 }
 
 // To look up: what the routers announce is often the prefix of the address to type.
