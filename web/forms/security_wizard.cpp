@@ -60,6 +60,7 @@ bool isMoreThanBasic() {
 constexpr Step steps[] = {
     {"/level.html", stage_level},
     {"/password.html", stage_password},
+    {"/websecurity/http_mgmt.html", stage_settings, isCustom},
     {"/mgmt_protocols.html", stage_settings, isCustom},
     {"/snmp.html", stage_settings, isMoreThanBasic},
     {"/snmpv1v2_creds.html", stage_settings, [] { return isCustom() && choices.old_snmp_writes; }},
