@@ -21,9 +21,4 @@ std::string tlsVersionsText(uint32_t versions); // "TLS 1.1 TLS 1.2"
 std::string strengthText(http::EwsContext* context, uint32_t strength);
 std::string dot1xMethodsText(http::EwsContext* context, uint32_t methods); // "802.1x [EAP-TLS]"
 
-// The ciphers at the present strength
-bool cipherRow(http::EwsContext* context);
-std::string cipherName(http::EwsContext* context);
-std::string cipherStrengths(http::EwsContext* context);
-
 } // namespace vireo
