@@ -103,8 +103,10 @@ void DirectMode::accept() {
     const auto free = std::find_if(std::begin(clients_), std::end(clients_),
                                    [](const Client& each) { return each.state == Client::nobody; });
     if (socket < 0) return;
-    int room = window;
+    int room = window, on = 1;
     setsockopt(socket, socket_option::level, socket_option::receive_buffer, &room, sizeof room);
+    setsockopt(socket, socket_option::level, socket_option::keep_alive, &on,
+               sizeof on); // stations are switched off, too
     const bool is_second = has(clients_, Client::configures);
     *free = {.state = is_second ? Client::configures_too : Client::configures,
              .socket = socket,

@@ -123,6 +123,7 @@ bool RemotePrinter::connect(const sockaddr_nw& address, int* descriptor) {
     *descriptor = socket(family_ipx, socket_sequenced, 5);
     if (*descriptor < 0) return false;
     setsockopt(*descriptor, spx_option_level, spx_option_headers, &on, sizeof on);
+    setsockopt(*descriptor, socket_option::level, socket_option::keep_alive, &on, sizeof on);
     ioctl(*descriptor, fio_no_wait, &on);
     if (vireo::connect(*descriptor, &address) == 0) return true;
     const bool is_on_way = errno == error_in_progress;
