@@ -22,8 +22,8 @@ inline constexpr Setting<std::string> key_smtp_server{0x98011035};
 inline constexpr Setting<std::string> key_admin_password{0x98011020};
 inline constexpr Setting<uint32_t> key_syslog_server{0xA0011005};
 inline constexpr Setting<uint32_t> key_primary_wins{0xA0011016}, key_secondary_wins{0xA0011017};
-inline constexpr Setting<uint32_t> key_name_rule{
-    0x8801201E};                                         // who may name the device while DHCP configures it
+// Who may name the device while DHCP configures it
+inline constexpr Setting<uint32_t> key_name_rule{0x8801201E};
 inline constexpr Key key_search_list_shown = 0x08012035; // 1 after the entries were made anew
 
 } // namespace vireo

@@ -9,8 +9,8 @@
 namespace vireo {
 
 // /ipsec_main.htm and /ipsec_delete.htm. Rows of a {{repeat}} ask for the rule that they show.
-const char*
-firewallPage(http::EwsContext* context); // the main page's frame; it reloads while rules come into force
+// The main page's frame; it reloads while rules come into force.
+const char* firewallPage(http::EwsContext* context);
 int firewallRules();
 std::string ruleAddresses(http::EwsContext* context);
 std::string ruleServices(http::EwsContext* context);
