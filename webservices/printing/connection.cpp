@@ -56,15 +56,16 @@ void PrintingConnection::endEnvelope() {
 
 bool PrintingConnection::partBegins(const http::FormPart&) {
     if (++parts_ == 1 || job_ == 0 || fault_) return true;
-    refuse(beginDocument(job_, services_.jobs));
     has_document_ = true;
+    refuse(beginDocument(job_, services_.jobs));
+    is_printing_ = !fault_;
     return true;
 }
 
 size_t PrintingConnection::partData(std::string_view data) {
     if (parts_ == 1)
         takeEnvelope(data);
-    else if (has_document_ && !fault_) {
+    else if (is_printing_) {
         document_.reserve(printed_at_once + data.size());
         document_ += data;
     }
@@ -73,18 +74,17 @@ size_t PrintingConnection::partData(std::string_view data) {
 }
 
 void PrintingConnection::print(size_t least) {
-    if (fault_ || document_.size() < least) return;
-    if (!services_.jobs.write(job_, std::exchange(document_, {})))
-        refuse(endDocument(job_, false, services_.jobs));
+    if (!is_printing_ || document_.size() < least) return;
+    is_printing_ = services_.jobs.write(job_, std::exchange(document_, {}));
+    if (!is_printing_) refuse(endDocument(job_, false, services_.jobs));
 }
 
 bool PrintingConnection::partEnds() {
     if (parts_ == 1)
         endEnvelope();
-    else if (has_document_ && !fault_) {
+    else
         print(0);
-        is_whole_ = true;
-    }
+    if (std::exchange(is_printing_, false)) refuse(endDocument(job_, true, services_.jobs));
     return true;
 }
 
@@ -106,11 +106,8 @@ void PrintingConnection::readBody(const http::RequestHead& head) {
         if (reader.complete() || reader.malformed() || !receive()) break;
     }
     if (boundary.empty()) endEnvelope();
-    if (job_ == 0) return;
-    if (has_document_ && !fault_)
-        refuse(endDocument(job_, is_whole_ && parts.complete(), services_.jobs));
-    else if (!has_document_ && !fault_)
-        refuse(missDocument(job_, services_.jobs));
+    if (is_printing_) refuse(endDocument(job_, false, services_.jobs)); // the rest never came
+    if (job_ != 0 && !has_document_ && !fault_) refuse(missDocument(job_, services_.jobs));
 }
 
 // ------------------------------------------------------------------------------------------------------------- the request

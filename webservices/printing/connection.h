@@ -39,8 +39,8 @@ private:
     std::optional<ServiceRequest> request_;
     const Fault* fault_ = nullptr;
     int parts_ = 0;
-    uint32_t job_ = 0; // that the documents are for
-    bool has_document_ = false, is_whole_ = false;
+    uint32_t job_ = 0;                                // that the documents are for
+    bool has_document_ = false, is_printing_ = false; // one came; it goes to the printer
 };
 
 } // namespace vireo

@@ -119,6 +119,9 @@ TEST_F(WebPrinting, PrintsDocumentsByteForByte) {
     EXPECT_NE(send(job, document).find("SendDocumentResponse"), std::string::npos);
     ASSERT_TRUE(jobEndsAs("Completed"));
     EXPECT_EQ(lastJob("KOctetsProcessed"), "2929");
+    EXPECT_NE(send(makeJob(), "one\r\n--cut\r\n\r\ntwo").find("LastDocumentAlreadySent"), std::string::npos);
+    ASSERT_TRUE(becomes([] { return lastJob("JobId") == "101"; })) << "the first one is printed";
+    EXPECT_EQ(lastJob("JobState"), "Completed");
     EXPECT_EQ(lastJob("JobName"), "A &amp; B");
     ASSERT_TRUE(finished(1));
     EXPECT_EQ(printed(printedFiles().at(0)), document);
