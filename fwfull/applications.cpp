@@ -3,6 +3,7 @@
 #include "datastore/attributes.h"
 #include "datastore/system_manager.h"
 #include "diagnostics/diagnostics.h"
+#include "discovery/announce/announce.h"
 #include "discovery/ddns/ddns.h"
 #include "discovery/mdns/mdns.h"
 #include "discovery/slp/slp.h"
@@ -114,6 +115,7 @@ static constexpr StartStep ztInitializeAppTable[] = {
     {"multicast DNS", vireo_mdnsinit},
     {"SLP", vireo_slpinit},
     {"WINS", vireo_winsinit},
+    {"configuration server's client", vireo_dagpAgentAppInit},
     {"DHCP for manual addresses", vireo_dhcpv4Init},
     {"raw port printing", vireo_p9100init},
     {"LPD printing", lpd_init_vireo},
@@ -165,6 +167,7 @@ static constexpr StartStep ztActivateAppTable[] = {
     {"SLP", vireo_slpactv},
     {"WINS", vireo_winsactv},
     {"dynamic DNS", AppDdnsStart},
+    {"configuration server's client", vireo_dagpAgentAppActv},
     {"raw port printing", vireo_p9100actv},
     {"LPD printing", lpd_activate_vireo},
     {"FTP", vireo_ftpPrintActv},

@@ -25,8 +25,6 @@ namespace vireo {
 
 namespace {
 
-constexpr Key key_agent_status = 0x10600006;
-
 bool exists(Key key) {
     return dmKeyMaxSize(key) > 0;
 }
@@ -86,37 +84,23 @@ void addAccessList(SectionText& lines) {
               lines.choice(dmGetUint32D(key_access_count, 0), text_specified, text_not_specified));
 }
 
-struct AgentStatus {
-    char text[48];
-    uint32_t state;
-};
-enum AgentState : uint32_t {
-    agent_off = 1,
-    agent_starts = 2,
-    agent_searches = 4,
-    agent_done = 8,
-    agent_no_password = 0x10,
-    agent_no_trust = 0x20
-};
-
-AgentStatus agentStatus() {
-    AgentStatus status{};
-    dmGetStruct(key_agent_status, &status);
-    return status;
+AgentRecord agentStatus() {
+    return key_agent_status.find().value_or(AgentRecord{});
 }
 
 std::string agentState(const SectionText& lines) {
-    switch (agentStatus().state) {
+    switch (agentStatus().number) {
     case agent_off:
         return lines.string(text_disabled);
-    case agent_starts:
+    case agent_prepares:
         return lines.string(text_initializing);
-    case agent_searches:
+    case agent_announces:
         return lines.string(text_searching);
-    case agent_done:
+    case agent_succeeded:
         return lines.string(text_success);
-    case agent_no_password:
-    case agent_no_trust:
+    case agent_lacks_ca:
+    case agent_failed:
+    case agent_failed_trusted:
         return lines.string(text_agent_not_authenticated);
     default:
         return lines.string(text_not_started);
@@ -197,14 +181,15 @@ void sectionLocalAddresses(SectionText& lines) {
 }
 
 void sectionAnnouncementAgent(SectionText& lines) {
-    const AgentStatus status = agentStatus();
-    const bool password = status.state == agent_no_password, trust = status.state == agent_no_trust;
+    const AgentRecord status = agentStatus();
+    const bool password = status.number == agent_failed, trust = status.number == agent_failed_trusted;
     lines.add(text_announcement_agent, agentState(lines));
     lines.add(text_trusted_authentication, lines.enabled(dmGetUint32D(key_agent_trusted, 0)));
     lines.add(text_last_error, password ? "Password authentication failed"
                                : trust  ? "Trusted authentication failed"
                                         : "");
-    lines.addText(password || trust ? std::string(status.text, strnlen(status.text, sizeof status.text)) : "");
+    lines.addText(
+        password || trust ? std::string(status.address, strnlen(status.address, sizeof status.address)) : "");
 }
 
 } // namespace

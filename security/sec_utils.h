@@ -89,6 +89,7 @@ int secUtils_validateCertificateDate(std::string_view certificate); // both at o
 
 // Does a subject alternative name match? "*.example.com" stands for all names below example.com, letter case does not matter.
 bool matchAltSubjectName(std::string_view certificate, std::string_view name);
+bool certificateNamesAddress(std::string_view certificate, const std::string& address); // in digits
 
 enum class NameMatch {
     whole,

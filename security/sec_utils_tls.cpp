@@ -227,6 +227,13 @@ bool matchAltSubjectName(std::string_view der, std::string_view name) {
     return false;
 }
 
+bool certificateNamesAddress(std::string_view der, const std::string& address) {
+    const X509Object certificate = readCertificate(der);
+    const bool matches = certificate && X509_check_ip_asc(certificate.get(), address.c_str(), 0) == 1;
+    ERR_clear_error();
+    return matches;
+}
+
 bool commonNameMatches(std::string_view der, std::string_view name, NameMatch how) {
     const X509Object certificate = readCertificate(der);
     X509_NAME* subject = certificate ? X509_get_subject_name(certificate.get()) : nullptr;

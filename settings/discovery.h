@@ -23,6 +23,25 @@ inline constexpr Setting<bool> key_xml_services_enabled{0x88510001};
 inline constexpr Setting<bool> key_wins_port{0x885E0000}, key_wins_registration{0x885E0001};
 // The announcement agent
 inline constexpr Setting<bool> key_agent_enabled{0x88600001}, key_agent_trusted{0x88600002};
-inline constexpr Setting<std::string> key_agent_server{0x98600003}; // "": DNS knows it
+// The server's address; "" looks for the service in the DNS
+inline constexpr Setting<std::string> key_agent_server{0x98600003};
+inline constexpr Setting<std::string> key_agent_service_name{0x98600004}; // under which it is looked for
+enum AgentCode : uint32_t {
+    agent_off = 1,
+    agent_prepares = 2,
+    agent_lacks_ca = 4, // that the server's certificate has to come from
+    agent_announces = 8,
+    agent_failed = 0x10,
+    agent_failed_trusted = 0x20, // while only trusted servers will do
+    agent_succeeded = 0x40
+};
+struct AgentRecord {
+    char address[48]; // as text
+    uint32_t number;
+};
+static_assert(sizeof(AgentRecord) == 52);
+inline constexpr Setting<AgentRecord> key_agent_own_address{
+    0x10600005}; // IPv6 only; the number is that in the table
+inline constexpr Setting<AgentRecord> key_agent_status{0x10600006}; // the server; the number is an AgentCode
 
 } // namespace vireo

@@ -46,7 +46,7 @@ std::string macDigits(Key key) {
         uint32_t length;
         uint8_t bytes[8];
     } record{};
-    if (dmGetStruct(key, &record, sizeof record) < 0) return {};
+    if (dmGetStruct(key, &record) < 0) return {};
     std::string text;
     for (uint32_t i = 0; i < std::min(record.length, 6u); ++i) {
         char digits[3];

@@ -314,7 +314,8 @@ void Responder::run() {
 
 int nmnwStartup() {
     constexpr int priority = 70, stack = 0x8000;
-    return taskSpawn("tNMNWmain", priority, 0, stack, [] { std::make_unique<Responder>()->run(); }) == -1 ? -1 : 0;
+    return taskSpawn("tNMNWmain", priority, 0, stack, [] { std::make_unique<Responder>()->run(); }) == -1 ? -1
+                                                                                                          : 0;
 }
 
 } // namespace vireo
