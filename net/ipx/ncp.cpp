@@ -1,12 +1,15 @@
 #include "net/ipx/ncp.h"
 
 #include "net/ipx/ipx.h"
+#include "net/ipx/md4.h"
 #include "net/stack/stack.h"
+#include "platform/bytes.h"
 #include "platform/errors.h"
 
 #include <algorithm>
 #include <cstring>
 #include <deque>
+#include <optional>
 
 namespace vireo {
 
@@ -32,6 +35,24 @@ struct RequestHeader {
 };
 static_assert(sizeof(RequestHeader) == 6);
 
+// Each packet is mixed into a state that goes on from one exchange to the next. Its first bytes are the signature.
+struct Signing {
+    uint8_t key[8];
+    Md4State agreed = md4_start; // after the last answer
+    Md4State asked = md4_start;  // and with the request that is under way
+
+    // Function code or completion code are the first that is signed. `length` is the whole packet's, without its signature.
+    Md4State after(const Md4State& state, const Packet* packet, int signed_from, int length) const {
+        constexpr size_t length_at = 8, data_at = 12;
+        Md4Block block{};
+        std::memcpy(block.data(), key, sizeof key);
+        storeLittle32(&block[length_at], uint32_t(length));
+        packetCopyOut(packet, signed_from, &block[data_at],
+                      std::min(int(block.size() - data_at), length - int(sizeof(RequestHeader))));
+        return md4Step(state, block);
+    }
+};
+
 // It outlives its socket until the server knows of the end, or time is up.
 struct Connection {
     enum State { closed, creating, idle, asking, ending };
@@ -44,6 +65,7 @@ struct Connection {
     int patience = std::size(patiences) - 1;
     int wait = 0, repeats = 0;
     std::deque<Packet*> requests; // the first is under way while it asks
+    std::optional<Signing> signing;
 
     static constexpr uint16_t nobody = 0xFFFF;
     ~Connection() {
@@ -98,6 +120,12 @@ void transmit(Connection& connection) {
     Packet* data = asks ? m_copym(connection.requests.front(), 0) : packetFrom(&no_function, 1);
     if (data) data = m_prepend(data, sizeof header);
     if (!data) return; // as if it were lost
+    if (asks && connection.signing) {
+        Packet* last = data;
+        while (last->next)
+            last = last->next;
+        last->next = packetFrom(connection.signing->asked.data(), ncp_signature_size);
+    }
     packetCopyIn(data, 0, &header, sizeof header);
     IpxHeader ipx{.type = ipx_ncp};
     ipx.from.socket = swap16(connection.port);
@@ -108,6 +136,12 @@ void begin(Connection& connection, Connection::State state) {
     connection.state = state;
     connection.repeats = 0;
     connection.wait = patiences[connection.patience].waits[0];
+    if (state == Connection::asking && connection.signing) {
+        const Packet* const request = connection.requests.front();
+        Signing& signing = *connection.signing;
+        signing.asked =
+            signing.after(signing.agreed, request, 0, int(sizeof(RequestHeader)) + packetLength(request));
+    }
     transmit(connection);
 }
 
@@ -159,6 +193,20 @@ void fastTimeout() {
 
 // ------------------------------------------------------------------------------------------------------------ receiving
 
+// Takes the signature off. False when it is somebody else's.
+bool isSigned(Signing& signing, Packet* data) {
+    const int length = packetLength(data) - ncp_signature_size;
+    uint8_t signature[ncp_signature_size];
+    if (length < int(sizeof(NcpReply)) ||
+        packetCopyOut(data, length, signature, sizeof signature) < int(sizeof signature))
+        return false;
+    const Md4State state = signing.after(signing.asked, data, sizeof(RequestHeader), length);
+    if (!std::equal(std::begin(signature), std::end(signature), state.begin())) return false;
+    signing.agreed = state;
+    m_adj(data, -ncp_signature_size);
+    return true;
+}
+
 void takeReply(Connection& connection, const NcpReply& reply, Packet* data) {
     const uint16_t type = swap16(reply.type),
                    number = uint16_t(reply.connection_high << 8 | reply.connection_low);
@@ -168,7 +216,9 @@ void takeReply(Connection& connection, const NcpReply& reply, Packet* data) {
         connection.repeats = 0;
         connection.wait = patiences[connection.patience].waits[0];
     }
-    if (!is_ours || type != reply_type) return m_freem(data);
+    const bool must_be_signed = connection.state == Connection::asking && connection.signing;
+    if (!is_ours || type != reply_type || (must_be_signed && !isSigned(*connection.signing, data)))
+        return m_freem(data);
     ++connection.sequence;
     const Connection::State answered = connection.state;
     connection.state = Connection::idle;
@@ -291,6 +341,11 @@ int request(DomainSocket* socket, int request, Packet* data, sockaddr_storage* a
 int option(DomainSocket* socket, OptionRequest* request) {
     Connection& connection = of(socket);
     int value = connection.patience;
+    if (request->level == ncp_option_level && request->option == ncp_option_signing_key && request->set) {
+        if (request->length != sizeof Signing::key) return error_invalid;
+        std::memcpy(connection.signing.emplace().key, request->value, sizeof Signing::key);
+        return 0;
+    }
     if (request->level != ncp_option_level || request->option != ncp_option_patience)
         return error_no_such_option;
     if (request->length < int(sizeof value)) return error_invalid;

@@ -22,6 +22,9 @@ inline constexpr int error_no_such_option = 42, error_no_server = 81;
 
 // Options of level 17: how long a question is repeated (0: once, 1: a second and a half, 2: half a minute).
 inline constexpr int ncp_option_level = 17, ncp_option_patience = 1;
+// The key (8 bytes) that both ends sign their packets with from now on. What is not signed with it counts as lost.
+inline constexpr int ncp_option_signing_key = 2;
+inline constexpr int ncp_signature_size = 8;
 
 struct NcpReply { // as on the wire
     uint16_t type;

@@ -1,6 +1,8 @@
 #include "printsvc/netware/file_server.h"
 
+#include "datastore/secure_data.h"
 #include "datastore/waiter.h"
+#include "net/ipx/md4.h"
 #include "net/ipx/ncp.h"
 #include "platform/bytes.h"
 #include "platform/task.h"
@@ -15,10 +17,15 @@ namespace {
 
 constexpr uint8_t bindery = 23, messages = 21, big_packets = 97;
 constexpr uint8_t read_property = 0x3D, object_by_name = 0x35, login_object = 0x14, get_message = 0x0B,
-                  send_message = 0x0A;
+                  send_message = 0x0A, get_login_key = 0x17, keyed_login = 0x18, keyed_change = 0x4B;
 constexpr int data_at = sizeof(NcpReply);
 constexpr int proposed_packet = 1474, smallest_packet = 512, packet_overhead = 52;
 constexpr int read_size_without_agreement = 438;
+
+template<size_t size>
+std::string_view viewOf(const std::array<uint8_t, size>& bytes) {
+    return {reinterpret_cast<const char*>(bytes.data()), size};
+}
 
 } // namespace
 
@@ -83,8 +90,9 @@ int FileServer::largestThatPasses(int size, uint16_t echo_socket) const {
 // The server repeats the flags that both keep to.
 void FileServer::agreeOnSizes() {
     constexpr int most_rounds = 4;
-    constexpr uint8_t only_powers_of_two = 0x80;
+    constexpr uint8_t signed_packets = 2, only_powers_of_two = 0x80;
     uint8_t flags = 0;
+    wants_signatures_ = false;
     read_size_ = read_size_without_agreement;
     for (int round = 0; round < most_rounds; ++round) {
         const auto reply = ask(big_packets, RequestBytes().word(proposed_packet).byte(flags));
@@ -93,6 +101,7 @@ void FileServer::agreeOnSizes() {
         const uint16_t echo_socket = reply->word(data_at + 2);
         if (size < smallest_packet) return;
         const uint8_t asked = std::exchange(flags, reply->byte(data_at + 4));
+        wants_signatures_ = flags & signed_packets;
         if (flags != asked) continue;
         if (flags & only_powers_of_two)
             size = int(std::bit_floor(unsigned(size)));
@@ -151,11 +160,6 @@ void FileServer::sendMessage(const std::vector<uint32_t>& stations, std::string_
     if (!stations.empty()) ask(messages, send_message, request.text(text));
 }
 
-// Without a password, since there is no way to hide one: the object must have none.
-bool FileServer::logIn(NetwareObject type, std::string_view name) {
-    return ask(bindery, login_object, RequestBytes().word(type).text(name).text("")) && completion_ == 0;
-}
-
 std::optional<uint32_t> FileServer::objectId(NetwareObject type, std::string_view name) {
     const auto reply = ask(bindery, object_by_name, RequestBytes().word(type).text(name));
     if (!reply || completion_ != 0) return {};
@@ -173,6 +177,90 @@ std::string FileServer::property(NetwareObject type, std::string_view name, std:
         if (!reply->byte(data_at + segment_size)) break;
     }
     return value;
+}
+
+// ------------------------------------------------------------------------------------------------------------------ login
+
+std::string printServerPassword() {
+    constexpr size_t length = 16;
+    constexpr std::string_view characters = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZ";
+    uint8_t secret[32];
+    if (secUtils_getMagicVal(0, secret) != 0 || secUtils_SHA256(secret, sizeof secret, secret) != 0) return {};
+    std::string password;
+    for (size_t i = 0; i < length; ++i)
+        password += characters[secret[i] % characters.size()];
+    return password;
+}
+
+NetwareStatus FileServer::outcome() const {
+    if (!isConnected()) return netware_no_answer;
+    switch (completion_) {
+    case 0:
+        return netware_logged_in;
+    case 0xEF:
+    case 0xF0:
+    case 0xFC:
+        return netware_no_such_object;
+    case 0xDE:
+    case 0xFF:
+        return netware_wrong_password;
+    default:
+        return netware_refused;
+    }
+}
+
+LoginKey FileServer::askForKey() {
+    LoginKey key{};
+    if (const auto reply = ask(bindery, get_login_key, {}))
+        std::ranges::copy(reply->bytes(data_at, key.size()), key.begin());
+    return key;
+}
+
+NetwareStatus FileServer::logInByKey(NetwareObject type, std::string_view name, std::string_view password) {
+    const PasswordHash hash = netware_ciphers->hash(own_id_, password);
+    const LoginKey question = askForKey();
+    ask(bindery, keyed_login,
+        RequestBytes().bytes(viewOf(netware_ciphers->answer(hash, question))).word(type).text(name));
+    const NetwareStatus status = outcome();
+    if (status == netware_logged_in && wants_signatures_) signPackets(hash, question);
+    return status;
+}
+
+// Of an object that has none yet
+NetwareStatus FileServer::changePassword(NetwareObject type, std::string_view name, std::string_view password) {
+    const PasswordHash none = netware_ciphers->hash(own_id_, ""),
+                       hash = netware_ciphers->hash(own_id_, password);
+    ask(bindery, keyed_change,
+        RequestBytes()
+            .bytes(viewOf(netware_ciphers->answer(none, askForKey())))
+            .word(type)
+            .text(name)
+            .bytes(netware_ciphers->change(none, hash, password.size())));
+    return outcome() == netware_logged_in ? netware_logged_in : netware_password_not_changed;
+}
+
+void FileServer::signPackets(const PasswordHash& session, const LoginKey& question) {
+    constexpr std::string_view purpose = "Authorized NetWare Client";
+    Md4Block block{};
+    std::ranges::copy(purpose, std::ranges::copy(question, std::ranges::copy(session, block.begin()).out).out);
+    const Md4State key = md4Step(md4_start, block);
+    setsockopt(descriptor_, ncp_option_level, ncp_option_signing_key, key.data(), ncp_signature_size);
+}
+
+NetwareStatus FileServer::logIn(NetwareObject type, std::string_view name) {
+    const auto id = objectId(type, name);
+    if (!id) return isConnected() ? netware_no_such_object : netware_no_answer;
+    own_id_ = *id;
+    if (!netware_ciphers) { // the password would cross the wire as it is: the object must have none
+        if (wants_signatures_) return netware_refused;
+        ask(bindery, login_object, RequestBytes().word(type).text(name).text(""));
+        return outcome();
+    }
+    const std::string password = printServerPassword();
+    const NetwareStatus status = logInByKey(type, name, password);
+    if (status != netware_wrong_password) return status;
+    const NetwareStatus without = logInByKey(type, name, "");
+    return without == netware_logged_in ? changePassword(type, name, password) : without;
 }
 
 } // namespace vireo

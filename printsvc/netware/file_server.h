@@ -3,13 +3,15 @@
 // A NetWare file server as its clients see it: a connection, a login, and questions.
 //
 //     FileServer server{[&](int descriptor) { return waitFor(descriptor); }};
-//     if (server.connect(address) && server.logIn(object_print_server, "QRA123456") ...
+//     if (server.connect(address) && server.logIn(object_print_server, "QRA123456") == netware_logged_in) ...
 //     const auto id = server.objectId(object_queue, "LASER");
 //
 // Waiting is the caller's: he may have to leave off. Numbers of objects, jobs and stations are kept as they came, in the server's
 // order of bytes.
 
 #include "net/ipx/socket.h"
+#include "printsvc/netware/ciphers.h"
+#include "printsvc/netware/status.h"
 
 #include <cstdint>
 #include <functional>
@@ -86,7 +88,10 @@ public:
     // A line of text on the screens of these stations.
     void sendMessage(const std::vector<uint32_t>& stations, std::string_view text);
 
-    bool logIn(NetwareObject type, std::string_view name);
+    // With the card's own password, which it gives an object that has none: `netware_logged_in`, or why not.
+    NetwareStatus logIn(NetwareObject type, std::string_view name);
+    uint32_t ownId() const { return own_id_; }                               // of whom was logged in
+    void signPackets(const PasswordHash& session, const LoginKey& question); // from now on
     std::optional<uint32_t> objectId(NetwareObject type, std::string_view name);
     // A property of any length; empty when there is none.
     std::string property(NetwareObject type, std::string_view name, std::string_view property);
@@ -100,12 +105,20 @@ private:
     void agreeOnSizes();
     int largestThatPasses(int size, uint16_t echo_socket) const;
     std::optional<ReplyBytes> exchange(uint8_t function, const RequestBytes& parameters);
+    LoginKey askForKey();
+    NetwareStatus outcome() const; // of a login
+    NetwareStatus logInByKey(NetwareObject type, std::string_view name, std::string_view password);
+    NetwareStatus changePassword(NetwareObject type, std::string_view name, std::string_view password);
 
     Wait wait_;
     sockaddr_nw address_;
     int descriptor_ = -1, read_size_ = 0;
     uint8_t completion_ = 0, status_ = 0;
+    bool wants_signatures_ = false;
+    uint32_t own_id_ = 0;
     char reply_[1600];
 };
+
+std::string printServerPassword(); // 16 characters that only this card knows
 
 } // namespace vireo

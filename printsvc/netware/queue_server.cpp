@@ -140,16 +140,14 @@ void QueueServer::attach(Server& server, const sockaddr_nw& address) {
     const std::string unit = netwareRecord().unit_name;
     FileServer& connection = server.connection;
     if (!connection.connect(address)) return lose(server, netware_no_answer);
-    const auto own_id = connection.objectId(object_print_server, unit);
-    if (!own_id) return lose(server, netware_no_such_object);
-    if (!connection.logIn(object_print_server, unit)) return lose(server, netware_wrong_password);
-    server.status = netware_logged_in;
+    server.status = connection.logIn(object_print_server, unit);
+    if (server.status != netware_logged_in) return lose(server, server.status);
     findQueues(server);
     if (server.queues.empty()) return lose(server, netware_no_queue);
     was_attached_ = true;
     failures_ = 0;
     poll_at_ = 0;
-    server.readers = readNoticeFile(connection, *own_id);
+    server.readers = readNoticeFile(connection, connection.ownId());
     showState();
 }
 
@@ -157,10 +155,8 @@ void QueueServer::attach(Server& server, const sockaddr_nw& address) {
 void QueueServer::findQueues(Server& server) {
     constexpr uint32_t from_the_first = 0xFFFFFFFF;
     FileServer& connection = server.connection;
-    const std::string unit = netwareRecord().unit_name;
-    const auto own_id = connection.objectId(object_print_server, unit);
     server.queues.clear();
-    for (uint32_t last = from_the_first; own_id && server.queues.size() < most_queues;) {
+    for (uint32_t last = from_the_first; server.queues.size() < most_queues;) {
         const auto queue =
             connection.ask(bindery, scan_objects, RequestBytes().number(last).word(object_queue).text("*"));
         if (!queue || connection.completion() != 0) break;
@@ -168,7 +164,7 @@ void QueueServer::findQueues(Server& server) {
         if (std::exchange(last, queue->number(8)) == last) break;
         const std::string members = connection.property(object_queue, name, "Q_SERVERS");
         for (size_t at = 0; at + 4 <= members.size(); at += 4) {
-            if (ReplyBytes(members).number(at) != *own_id) continue;
+            if (ReplyBytes(members).number(at) != connection.ownId()) continue;
             if (!connection.ask(bindery, serve_queue, RequestBytes().number(last))) return;
             const uint8_t answer = connection.completion();
             if (answer == 0 || std::ranges::find(queue_halted, answer) != std::end(queue_halted))

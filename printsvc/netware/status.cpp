@@ -32,7 +32,11 @@ const char* netwareStatusText(NetwareStatus status) {
     case netware_no_such_object:
         return "it has no print server of this unit's name";
     case netware_wrong_password:
-        return "it refuses the login without a password";
+        return "it refuses the print server's password";
+    case netware_refused:
+        return "it refuses the login, or wants signed packets";
+    case netware_password_not_changed:
+        return "it refuses the print server's new password";
     case netware_no_answer:
         return "it does not answer";
     case netware_no_queue:

@@ -21,6 +21,8 @@ enum NetwareStatus : uint32_t {
     netware_wrong_password = 17, // or the server takes none in the clear
     netware_logged_in = 19,
     netware_no_answer = 21,
+    netware_refused = 23, // for another reason, or it wants its packets signed and the card cannot
+    netware_password_not_changed = 24,
     netware_no_queue = 25,
     netware_exchange_failed = 27,
     netware_no_connection = 29,

@@ -14,6 +14,8 @@ import socket
 import struct
 import time
 
+import ciphers
+
 EVERYBODY = b"\xff" * 6
 FRAME_TYPES = ("802.2", "802.3", "snap", "ethernet")
 NCP, SAP, RIP, DIAGNOSTICS = 0x0451, 0x0452, 0x0453, 0x0456
@@ -351,6 +353,10 @@ class FileServer:
         self.notices = b""  # the file that says whom to tell when the printer is in trouble
         self.is_silent = self.says_busy = False
         self.needs_password = False
+        self.wants_signatures = False
+        self.passwords = {}  # hashes, by object; without one there is no password
+        self.signers = {}  # by client
+        self.spoilt = 0  # answers that get a wrong signature
         self.falls_silent_at = None  # a request, as "72"
         wire.listeners[NCP] = self.hear_ncp
         wire.listeners[SAP] = self.hear_sap
@@ -372,7 +378,13 @@ class FileServer:
         connection = self.connections.get(client)
         if not connection:
             return
+        signer = self.signers.get(client)
         if connection[1] != sequence or kind == 0x5555:
+            if signer and kind == 0x2222:
+                if not signer.is_signed(data):
+                    return self.unknown.add("wrong signature")
+                data = data[:-8]
+            self.client = client
             files = dict(self.taken)
             completion, answer = (0, b"") if kind != 0x2222 else self.answer(data[6], data[7:])
             if self.is_silent:  # as if it had not been asked
@@ -382,10 +394,15 @@ class FileServer:
                 self.says_busy = False
                 return self.wire.send(source, NCP, struct.pack(">HBBBBBB", 0x9999, sequence, low, 1, high, 0, 0), 17)
             head = struct.pack(">HBBBBBB", 0x3333, sequence, connection[0] & 255, 1, connection[0] >> 8, completion, 0)
-            connection[1:] = sequence, head + answer
+            answer = head + answer
+            connection[1:] = sequence, signer.sign(answer) if signer and kind == 0x2222 else answer
+            if signer and self.spoilt:
+                self.spoilt -= 1
+                return self.wire.send(source, NCP, answer + b"whatever", 17)
         self.wire.send(source, NCP, connection[2], 17)
         if kind == 0x5555:
             del self.connections[client]
+            self.signers.pop(client, None)
             self.taken.clear()
 
     def answer(self, function, data):
@@ -423,11 +440,33 @@ class FileServer:
 
     def do_97(self, data):
         size, _ = struct.unpack(">HB", data[:3])
-        return struct.pack(">HHB", min(size, 1474), self.ECHO, 0)
+        return struct.pack(">HHB", min(size, 1474), self.ECHO, 2 * self.wants_signatures)
 
     def do_23_14(self, data):
         number, rest = self.named(data)
         return (0, b"") if number and rest == b"\0" and not self.needs_password else (0xDE, b"")
+
+    def do_23_17(self, data):
+        self.question = os.urandom(8)
+        return self.question
+
+    def proven(self, data):
+        """The object that these bytes show the password of."""
+        number, rest = self.named(data[8:])
+        stored = self.passwords.get(number) or number and ciphers.password_hash(struct.pack(">I", number), b"")
+        return (number, stored, rest) if number and data[:8] == ciphers.login_answer(stored, self.question) else (None, b"", b"")
+
+    def do_23_18(self, data):
+        number, stored, _ = self.proven(data)
+        if number and self.wants_signatures:
+            self.signers[self.client] = ciphers.Signer(stored, self.question)
+        return (0, b"") if number else (0xFF, b"")
+
+    def do_23_4b(self, data):
+        number, stored, change = self.proven(data)
+        if number:
+            self.passwords[number] = ciphers.new_password(stored, change)
+        return (0, b"") if number else (0xFF, b"")
 
     def do_23_35(self, data):
         number, _ = self.named(data)
@@ -507,6 +546,7 @@ class FileServer:
 
     def restart(self):
         self.connections.clear()
+        self.signers.clear()
         self.taken.clear()
         self.is_silent, self.falls_silent_at = False, None
 
