@@ -222,10 +222,7 @@ bool menuRow(EwsContext* context) {
     return menuRowOf(context) != nullptr;
 }
 bool menuIsOn(EwsContext* context) {
-    const PageRow* row = &rowOf(context);
-    if (row == pageRow("/success_result.htm"))
-        if (const PageRow* next = pageRow(stateOf(context).next)) row = next;
-    return menuRowOf(context)->item == row->menu;
+    return menuRowOf(context)->item == rowOf(context).menu;
 }
 std::string menuHeader(EwsContext* context) { // of the first item that is shown below it
     const MenuRow* row = menuRowOf(context);
@@ -306,6 +303,10 @@ std::string resultHeading(EwsContext* context) {
 }
 std::string resultSentence(EwsContext* context) {
     return lineOf(context, false)->sentence;
+}
+const char* resultPage(EwsContext* context) {
+    const std::string& next = stateOf(context).next;
+    return page(context, pageRow(next) ? next.c_str() : "/success_result.htm");
 }
 std::string nextPage(EwsContext* context) {
     return withToolbox(context, stateOf(context).next);

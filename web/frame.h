@@ -67,6 +67,7 @@ bool resultRow(http::EwsContext* context);
 std::string resultClass(http::EwsContext* context);
 std::string resultHeading(http::EwsContext* context);
 std::string resultSentence(http::EwsContext* context);
+const char* resultPage(http::EwsContext* context); // in the frame of the page that it leads to
 std::string nextPage(http::EwsContext* context);
 
 // Errors

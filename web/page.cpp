@@ -36,8 +36,10 @@ void addResult(EwsContext* context, Outcome outcome, std::string heading, std::s
 }
 
 void refuse(EwsContext* context, std::string_view control, int label, std::string reason) {
-    stateOf(context).results.push_back(
-        {Outcome::bad, ztwebGetNlsStr(context, label), std::move(reason), std::string(control)});
+    std::string name = ztwebGetNlsStr(context, label);
+    if (const size_t dot = control.find('.'); dot != control.npos) // one of several rows: "ip.3"
+        name += " " + std::string(control.substr(dot + 1));
+    stateOf(context).results.push_back({Outcome::bad, std::move(name), std::move(reason), std::string(control)});
 }
 
 std::string refusal(EwsContext* context, std::string_view control) {
@@ -65,6 +67,11 @@ const char* answerApplied(EwsContext* context, const char* next) {
     results.insert(results.begin(), {Outcome::good, ztwebGetNlsStr(context, text_web_applied), "", ""});
     setLastConfigIP(context);
     return answerResult(context, next);
+}
+
+bool hasApplied(EwsContext* context) {
+    const auto& results = stateOf(context).results;
+    return !results.empty() && results.front().outcome == Outcome::good;
 }
 
 const char* answerBusy(EwsContext* context, const char* next) {

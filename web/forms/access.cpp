@@ -306,7 +306,7 @@ const char* ewaFormSubmit_snmpcredsForm(EwsContext* context, snmpcredsForm* form
     const char* result = changeSettings(
         context, snmp_page, [&](SessionValues& session) { SnmpSubmit(context, *form, session).stage(); });
     if (of_management && !hasRefusals(context)) leadTo(context, "/snmp_creds.html?mgmt");
-    if (result != snmp_page) sysLogWebUI(context);
+    if (hasApplied(context)) sysLogWebUI(context);
     return result;
 }
 

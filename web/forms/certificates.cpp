@@ -87,7 +87,7 @@ bool storeItem(Key key, const std::string& der) {
 // Settings first: whether a CA may be installed depends on them. The items are too long for a session.
 bool requestChange(const CertificateChange& change) {
     if (key_request_in_progress.get()) return false;
-    const bool was_intermediate = key_ca_is_intermediate.get();
+    const bool was_intermediate = key_ca_is_intermediate.get(), was_exportable = key_can_export_private_key.get();
     ConfigSession session(source_web | session_read_write);
     if (!session || stageChange(change, session) != 0 || session.commit() != 0) return false;
 
@@ -96,7 +96,8 @@ bool requestChange(const CertificateChange& change) {
         storeItem(is_ca ? key_trusted_ca : key_new_certificate, change.certificate) &&
         key_security_request.set({change.type, 0}) >= 0)
         return true;
-    if (is_ca) key_ca_is_intermediate.set(was_intermediate);
+    key_ca_is_intermediate.set(was_intermediate);
+    key_can_export_private_key.set(was_exportable);
     return false;
 }
 

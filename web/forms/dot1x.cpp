@@ -245,10 +245,11 @@ int ewaFormServe_dot1xResetConfForm(EwsContext* context, dot1xResetConfForm* for
 const char* ewaFormSubmit_dot1xResetConfForm(EwsContext* context, dot1xResetConfForm* form) {
     if (!isPressed(form->status.reset_ok)) return own_page;
     typed_before.reset();
-    const char* answer = changeSettings(context, own_page, [](SessionValues& session) {
-        dot1xWriteConfigToTrans(session, {.user = key_host_name.get(), .password = ""});
+    const char* answer = changeSettings(context, own_page, [&](SessionValues& session) {
+        if (dot1xWriteConfigToTrans(session, {.user = key_host_name.get(), .password = ""}) != 0)
+            refuse(context, "dot1xcfg_reset", text_web_dot1x, ztwebGetNlsStr(context, text_web_cannot_be));
     });
-    sysLogWebUI(context);
+    if (hasApplied(context)) sysLogWebUI(context);
     return answer;
 }
 

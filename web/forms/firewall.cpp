@@ -149,7 +149,7 @@ static const char* applyRules(EwsContext* context, const IPsecmain& form) {
         if (!stageRules(session, rules, action))
             refuse(context, "IP_SEC", text_web_firewall, ztwebGetNlsStr(context, text_web_cannot_be));
     });
-    if (!hasRefusals(context)) sysLogWebUI(context);
+    if (hasApplied(context)) sysLogWebUI(context);
     return answer;
 }
 
@@ -199,7 +199,7 @@ const char* ewaFormSubmit_ipsecDelForm(EwsContext* context, ipsecDelForm* form) 
         if (!done || session.set(key_policy_modified, 1u) != 0)
             refuse(context, "rules", text_web_firewall, ztwebGetNlsStr(context, text_web_cannot_be));
     });
-    if (!hasRefusals(context)) sysLogWebUI(context);
+    if (hasApplied(context)) sysLogWebUI(context);
     return answer;
 }
 
@@ -244,7 +244,7 @@ const char* ewaFormSubmit_AdvancedOpt(EwsContext* context, AdvancedOpt* form) {
         if (is_refused)
             refuse(context, "IP_Failsafe", text_web_firewall, ztwebGetNlsStr(context, text_web_cannot_be));
     });
-    if (!hasRefusals(context)) sysLogWebUI(context);
+    if (hasApplied(context)) sysLogWebUI(context);
     return hasRefusals(context) ? "/ipsec_advanced.htm" : answer;
 }
 

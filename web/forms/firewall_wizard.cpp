@@ -925,7 +925,7 @@ const char* ewaFormSubmit_IPsecConfirm(EwsContext* context, IPsecConfirm* form) 
             session.set(key_policy_modified, 1u))
             refuse(context, "IP_SEC", text_web_firewall, ztwebGetNlsStr(context, text_web_cannot_be));
     });
-    if (!hasRefusals(context)) sysLogWebUI(context);
+    if (hasApplied(context)) sysLogWebUI(context);
     return answer;
 }
 

@@ -79,7 +79,7 @@ const char* ewaFormSubmit_httpmgmtForm(EwsContext* context, httpmgmtForm* form) 
         if (form->encryptall != (key_https_state.get() == https_required))
             session.set(key_https_state, form->encryptall ? https_required : https_allowed);
     });
-    if (!(form->status.Apply & field_posted) || hasRefusals(context)) return result;
+    if (!hasApplied(context)) return result;
     sysLogWebUI(context);
     if (key_https_state.get() == https_required)
         leadTo(context, secureAddress(getContextHostName(context), getAddrDetails(context), webPort(context)) +

@@ -77,7 +77,7 @@ const char* ewaFormSubmit_passwordForm(EwsContext* context, passwordForm* form) 
             set(session.set(key_set_community, password ? password->c_str() : present.c_str()));
         }
     });
-    if (!hasRefusals(context)) sysLogWebUI(context);
+    if (hasApplied(context)) sysLogWebUI(context);
     return answer;
 }
 

@@ -194,7 +194,7 @@ const char* ewaFormSubmit_USBForm(EwsContext* context, USBForm* form) {
     static constexpr char page[] = "/usb_param.htm";
     if (!isUSB()) return isCancelled(*form) ? page : nullptr;
     const char* result = applySettings(context, usb, *form, page);
-    if (form->status.Apply & field_posted && !hasRefusals(context))
+    if (hasApplied(context))
         addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_usb_restart));
     return result;
 }

@@ -233,8 +233,9 @@ static void stageFirstService(EwsContext* context, const AppForm& form, SessionV
     const bool raw = key_raw_port_enabled.get(), lpd = key_lpd_enabled.get();
     if (!form.M_DNS || !form.M_IPV4 || !(raw || lpd) || wanted == dmGetUint32D(key_mdns_service, 0)) return;
     if (!key_mdns_enabled.get() || !key_ipv4_multicast.get() || (wanted == 1 && !raw) || (wanted == 3 && !lpd))
-        return;
-    if (session.set(key_mdns_service_configured, wanted) < 0)
+        addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_first_service),
+                  ztwebGetNlsStr(context, text_web_first_stays));
+    else if (session.set(key_mdns_service_configured, wanted) < 0)
         refuse(context, "priorityService", text_web_first_service,
                ztwebGetNlsStr(context, text_web_mdns_needs));
 }

@@ -70,13 +70,19 @@ static constexpr SettingField<TCPv4Form> manual_address[] = {
     {FIELD(TCPv4Form, IPv4_NetMask), key_subnet_mask, text_web_subnet_mask, text_web_mask_hint},
 };
 
+// A default address is shown as one that was given by hand, too.
+static int32_t presentMethod() {
+    const auto* method = std::ranges::find(methods, key_method_in_effect.get(), &Choice::value);
+    return method == std::end(methods) ? option::Manual : method->option;
+}
+static bool isUntouched(const TCPv4Form& form) {
+    return form.ipv4config_type == presentMethod() &&
+           std::ranges::all_of(manual_address,
+                               [&](const auto& field) { return shownText(field.facts) == form.*field.text; });
+}
+
 int ewaFormServe_TCPv4Form(EwsContext* context, TCPv4Form* form) {
-    form->ipv4config_type = option::Manual;
-    for (const Choice& method : methods)
-        if (key_method_in_effect.get() == method.value) form->ipv4config_type = method.option;
-    if (const std::string* typed = typedText(context, "ipv4config_type"))
-        form->ipv4config_type = std::stoi(*typed);
-    form->status.ipv4config_type |= field_served;
+    showField(context, *form, FIELD(TCPv4Form, ipv4config_type), presentMethod());
     return showSettings(context, manual_address, *form);
 }
 
@@ -85,6 +91,7 @@ const char* ewaFormSubmit_TCPv4Form(EwsContext* context, TCPv4Form* form) {
     if (!(form->status.Apply & field_posted)) return form->status.Cancel & field_posted ? page : nullptr;
     noteTyped(context, "ipv4config_type", std::to_string(form->ipv4config_type));
     const char* result = changeSettings(context, page, [&](SessionValues& session) {
+        if (isUntouched(*form)) return;
         const ConfigMethod present = key_method_in_effect.get();
         for (const Choice& method : methods)
             if (method.option == form->ipv4config_type && present != method.value)
@@ -97,7 +104,7 @@ const char* ewaFormSubmit_TCPv4Form(EwsContext* context, TCPv4Form* form) {
                    ztwebGetNlsStr(context, text_web_address_needed));
     });
     // The old address no longer answers.
-    if (!hasRefusals(context) && form->ipv4config_type == option::Manual && *form->IPv4_InternetAddress)
+    if (hasApplied(context) && form->ipv4config_type == option::Manual)
         leadTo(context, std::string("http://") + form->IPv4_InternetAddress + page);
     return result;
 }

@@ -61,7 +61,7 @@ const char* ewaFormSubmit_secresetForm(EwsContext* context, secresetForm* form) 
             refuse(context, "resettodef", text_web_tab_restore,
                    ztwebGetNlsStr(context, text_web_security_failed));
     });
-    if (!hasRefusals(context)) sysLogWebUI(context);
+    if (hasApplied(context)) sysLogWebUI(context);
     return result;
 }
 
