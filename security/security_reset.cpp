@@ -1,6 +1,7 @@
 // Back to the factory's security settings, for those who have locked themselves out. Settings of services that this image does
 // not have are left out.
 
+#include "datastore/settings.h"
 #include "datastore/syslog.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/capabilities.h"
@@ -39,6 +40,7 @@ constexpr Reset access[] = {
     {key_access_count, 0},
     {key_https_state, https_allowed},
     {key_snmp_restore_defaults, 1}, // no SNMPv3 users
+    {key_snmp_access, snmp_old_versions_only},
     {key_snmp_enabled, 1},
     {key_default_community_enabled, 1}, // the default community name
     {key_ftp_download, 1},              // new firmware over FTP
@@ -60,8 +62,7 @@ constexpr Reset firewall[] = {
 constexpr Reset services[] = {
     {key_signature_hash, hash_sha256},
     {key_tls_versions, tls_1_0 | tls_1_1 | tls_1_2},
-    {key_ws_print_enabled, 1}, // printing over web services
-    {key_slp_enabled, 1},      // SLP
+    {key_slp_enabled, 1}, // SLP
     {key_ipv4_multicast, 1},
     {key_telnet_enabled, 1},       // telnet
     {key_xml_services_enabled, 1}, // the device-data service
@@ -71,13 +72,18 @@ constexpr Reset services[] = {
     {key_fetch_bootp_file, 1},     // the parameter file that a BOOTP server names
     {key_second_port_enabled, 1},
 };
+bool isWebPrint() { // printing over web services
+    const SettingFacts* facts = settingFacts(key_ws_print_enabled);
+    return facts && !isFixed(*facts);
+}
 constexpr struct {
     Key key;
     bool (*can)();
 } print_services[] = {{key_raw_port_enabled, is9100Print},
                       {key_lpd_enabled, isLPDPrint},
                       {key_ipp_connections, isIPPPrint},
-                      {key_ftp_printing, isFTPPrint}};
+                      {key_ftp_printing, isFTPPrint},
+                      {key_ws_print_enabled, isWebPrint}};
 
 class Stage {
 public:

@@ -10,6 +10,7 @@
 #include "web/page_table.h"
 #include "web/printer_server.h"
 #include "web/toolbox.h"
+#include "web/wizard.h"
 
 #include <algorithm>
 
@@ -81,7 +82,8 @@ std::string pageHeading(EwsContext* context) {
     if (state.status == 413) return ztwebGetNlsStr(context, text_web_too_large);
     if (state.status == 401)
         return ztwebGetNlsStr(context, state.signs_out ? text_web_signed_out : text_web_not_signed_in);
-    return ztwebGetNlsStr(context, rowOf(context).title);
+    const bool is_step = rowOf(context).tabs && wizardKind(context) == WizardKind::security;
+    return ztwebGetNlsStr(context, is_step ? text_wizard_security : rowOf(context).title);
 }
 
 bool hasPage(const char* path) {
@@ -243,7 +245,7 @@ std::string menuTitle(EwsContext* context) {
 }
 
 bool hasTabs(EwsContext* context) {
-    return rowOf(context).tabs && stateOf(context).status == 0;
+    return rowOf(context).tabs && stateOf(context).status == 0 && !inWizard(context);
 }
 bool tabRow(EwsContext* context) {
     return tabRowOf(context) != nullptr;
@@ -306,7 +308,8 @@ std::string resultSentence(EwsContext* context) {
 }
 const char* resultPage(EwsContext* context) {
     const std::string& next = stateOf(context).next;
-    return page(context, pageRow(next) ? next.c_str() : "/success_result.htm");
+    const size_t host = next.find("://"), path = host == next.npos ? 0 : next.find('/', host + 3);
+    return page(context, path < next.size() ? next.c_str() + path : "/success_result.htm");
 }
 std::string nextPage(EwsContext* context) {
     return withToolbox(context, stateOf(context).next);

@@ -16,6 +16,9 @@ bool hasStack(uint32_t stacks); // one of these protocol stacks (settings/system
 
 bool isOfManagement(http::EwsContext* context); // the page of SNMP, which has two places in the menu
 
+// "true" for a cell of this {{repeat}} that was refused, else "false": aria-invalid="{{=isBadCell(ctx, "ip")}}"
+std::string isBadCell(http::EwsContext* context, const char* field);
+
 // The LPD queues that every device has, for an {{each}}
 bool builtInQueue(http::EwsContext* context);
 std::string queueName(http::EwsContext* context);

@@ -39,7 +39,8 @@ void refuse(EwsContext* context, std::string_view control, int label, std::strin
     std::string name = ztwebGetNlsStr(context, label);
     if (const size_t dot = control.find('.'); dot != control.npos) // one of several rows: "ip.3"
         name += " " + std::string(control.substr(dot + 1));
-    stateOf(context).results.push_back({Outcome::bad, std::move(name), std::move(reason), std::string(control)});
+    stateOf(context).results.push_back(
+        {Outcome::bad, std::move(name), std::move(reason), std::string(control)});
 }
 
 std::string refusal(EwsContext* context, std::string_view control) {

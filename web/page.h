@@ -58,7 +58,7 @@ std::string refusal(http::EwsContext* context, std::string_view control);
 // The result page, whose button leads to `next`. With the lines that were added, if any, behind the first.
 const char* answerApplied(http::EwsContext* context,
                           const char* next); // and notes which host has configured the card
-bool hasApplied(http::EwsContext* context);        // that was the answer
+bool hasApplied(http::EwsContext* context);  // that was the answer
 const char* answerBusy(http::EwsContext* context,
                        const char* next); // somebody else configures the card just now
 const char* answerResult(http::EwsContext* context, const char* next); // only the lines that were added

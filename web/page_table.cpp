@@ -28,7 +28,7 @@ static constexpr PageRow pages[] = {
     {"/tcpipv6.htm", text_web_tab_ipv6, MenuItem::tcp_ip, &tcp_tabs},
     {"/config_pro.htm", text_web_tab_precedence, MenuItem::tcp_ip, &tcp_tabs},
     {"/tcp_param.htm", text_web_tab_advanced, MenuItem::tcp_ip, &tcp_tabs},
-    {"/success_result.htm", text_web_applied, MenuItem::tcp_ip},
+    {"/success_result.htm", text_web_configuration, MenuItem::tcp_ip},
     {"/application_param.htm", text_web_tab_misc, MenuItem::other, &other_tabs},
     {"/support_param.html", text_web_tab_support, MenuItem::other, &other_tabs},
     {"/refresh.htm", text_web_tab_refresh, MenuItem::other, &other_tabs},

@@ -39,7 +39,12 @@ constexpr SettingFacts settings[] = {
     {.key = key_syslog_enabled, .initial = 1, .owned = true},
     {.key = key_syslog_facility, .initial = 6, .names = facilities, .owned = true},
     {.key = key_syslog_limit, .initial = 10, .most = 1000, .owned = true, .cold_resets = true},
-    {.key = key_syslog_threshold, .initial = 7, .names = thresholds, .owned = true, .cold_resets = true},
+    {.key = key_syslog_threshold,
+     .initial = 7,
+     .most = syslog_threshold_off,
+     .names = thresholds,
+     .owned = true,
+     .cold_resets = true},
     {.key = key_latest_message, .size = latest_message_size, .count = per_printer_port},
 };
 

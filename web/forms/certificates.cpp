@@ -87,7 +87,8 @@ bool storeItem(Key key, const std::string& der) {
 // Settings first: whether a CA may be installed depends on them. The items are too long for a session.
 bool requestChange(const CertificateChange& change) {
     if (key_request_in_progress.get()) return false;
-    const bool was_intermediate = key_ca_is_intermediate.get(), was_exportable = key_can_export_private_key.get();
+    const bool was_intermediate = key_ca_is_intermediate.get(),
+               was_exportable = key_can_export_private_key.get();
     ConfigSession session(source_web | session_read_write);
     if (!session || stageChange(change, session) != 0 || session.commit() != 0) return false;
 
@@ -101,10 +102,12 @@ bool requestChange(const CertificateChange& change) {
     return false;
 }
 
+constexpr char left_wizard[] = "left the wizard"; // no control has this name
 const char* leaveWizard(EwsContext* context) {
     const char* origin = wizard.origin;
     if (wizardKind(context) == WizardKind::certificates) endWizard();
     wizard = {};
+    noteTyped(context, left_wizard, "");
     return origin;
 }
 
@@ -235,6 +238,9 @@ const char* chooseCertificate(EwsContext*, CertificateTarget target, const char*
     return "/websecurity/cert_option.html";
 }
 
+bool comesFromCertificates(EwsContext* context) {
+    return typedText(context, left_wizard);
+}
 void forgetCertificates() {
     awaiting = {};
 }

@@ -20,6 +20,7 @@ const char* beginCertificates(http::EwsContext* context, CertificateTarget targe
 // before the settings, and goes again when they are refused. The last one answers the request when there is a new identity to wait
 // for, else it returns null.
 const char* chooseCertificate(http::EwsContext* context, CertificateTarget target, const char* origin);
+bool comesFromCertificates(http::EwsContext* context); // this request has left their wizard
 void forgetCertificates();
 bool awaitsCertificate(CertificateTarget target); // something was chosen for it
 bool installChosenCa();

@@ -18,7 +18,7 @@ using namespace http;
 
 static constexpr char own_page[] = "/dot1x_config.htm";
 
-// What was typed before a detour to the certificates, and what the wizard's step has taken.
+// What was typed before a detour to the certificates or on a step that was left, and what the wizard's step has taken.
 static std::optional<Dot1xChoice> typed_before, of_wizard;
 
 const std::optional<Dot1xChoice>& wizardsDot1x() {
@@ -97,7 +97,7 @@ static constexpr Choice strengths[] = {{option::EAP_ENCRSTR_LOW, cipher_strength
                                        {option::EAP_ENCRSTR_HIGH, cipher_strength_high}};
 
 static Dot1xChoice shownDot1x(EwsContext* context) {
-    if (typed_before) return *typed_before;
+    if (typed_before && (inWizard(context) || comesFromCertificates(context))) return *typed_before;
     if (!inWizard(context)) return presentDot1x();
     if (of_wizard) return *of_wizard;
     Dot1xChoice choice = presentDot1x();
@@ -112,22 +112,25 @@ static bool hasStoredPassword() {
 
 int ewaFormServe_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) {
     const Dot1xChoice choice = shownDot1x(context);
-    const bool has_password = choice.password ? !choice.password->empty() : hasStoredPassword();
-    const std::string password = has_password ? secret_mask : "", user = choice.user;
-    showText(context, form, FIELD(dot1xCfgForm, dot1x_auth_eap_username),
-             user.empty() ? key_host_name.get() : user);
-    showText(context, form, FIELD(dot1xCfgForm, dot1x_auth_eap_passwd), password);
-    showText(context, form, FIELD(dot1xCfgForm, dot1x_auth_eap_passwd_conf), password);
-    showText(context, form, FIELD(dot1xCfgForm, dot1x_auth_eap_serverid), choice.server);
-    form->dot1x_auth_eap_enable_peap = (choice.methods & eap_peap_bit) != 0;
-    form->dot1x_auth_eap_enable_tls = (choice.methods & eap_tls_bit) != 0;
-    form->dot1x_auth_eap_serverid_match = choice.matches_exactly;
-    form->dot1x_auth_eap_encrstr = std::ranges::find(strengths, choice.strength, &Choice::value)->option;
-    form->AuthState = choice.failure_action == dot1x_open_port ? option::CONNECT : option::BLOCK;
-    for (uint8_t* status : {&form->status.dot1x_auth_eap_enable_peap, &form->status.dot1x_auth_eap_enable_tls,
-                            &form->status.dot1x_auth_eap_serverid_match, &form->status.dot1x_auth_eap_encrstr,
-                            &form->status.AuthState})
-        *status |= field_served;
+    const bool is_kept = inWizard(context); // what was typed, so the mask stands for it
+    if (!is_kept && comesFromCertificates(context)) typed_before.reset();
+    const std::string password = choice.password && (!is_kept || choice.password->empty()) ? *choice.password
+                                 : choice.password || hasStoredPassword()                  ? secret_mask
+                                                                                           : "";
+    showField(context, *form, FIELD(dot1xCfgForm, dot1x_auth_eap_username),
+              choice.user.empty() ? key_host_name.get() : choice.user);
+    showField(context, *form, FIELD(dot1xCfgForm, dot1x_auth_eap_passwd), password);
+    showField(context, *form, FIELD(dot1xCfgForm, dot1x_auth_eap_passwd_conf), password);
+    showField(context, *form, FIELD(dot1xCfgForm, dot1x_auth_eap_serverid), choice.server);
+    showField(context, *form, FIELD(dot1xCfgForm, dot1x_auth_eap_enable_peap),
+              (choice.methods & eap_peap_bit) != 0);
+    showField(context, *form, FIELD(dot1xCfgForm, dot1x_auth_eap_enable_tls),
+              (choice.methods & eap_tls_bit) != 0);
+    showField(context, *form, FIELD(dot1xCfgForm, dot1x_auth_eap_serverid_match), choice.matches_exactly);
+    showField(context, *form, FIELD(dot1xCfgForm, dot1x_auth_eap_encrstr),
+              std::ranges::find(strengths, choice.strength, &Choice::value)->option);
+    showField(context, *form, FIELD(dot1xCfgForm, AuthState),
+              choice.failure_action == dot1x_open_port ? option::CONNECT : option::BLOCK);
 
     const std::string configure = ztwebGetNlsStr(context, text_web_configure);
     showText(context, form, FIELD(dot1xCfgForm, dot1xcfg_cert), configure);
@@ -141,6 +144,18 @@ int ewaFormServe_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) {
 
 // What stands in the page now, with refusals for what cannot be used.
 static Dot1xChoice takeTyped(EwsContext* context, const dot1xCfgForm& form) {
+    for (const auto& [control, text] : {std::pair{"dot1x_auth_eap_username", form.dot1x_auth_eap_username},
+                                        {"dot1x_auth_eap_passwd", form.dot1x_auth_eap_passwd},
+                                        {"dot1x_auth_eap_passwd_conf", form.dot1x_auth_eap_passwd_conf},
+                                        {"dot1x_auth_eap_serverid", form.dot1x_auth_eap_serverid}})
+        noteTyped(context, control, text);
+    for (const auto& [control, number] :
+         {std::pair{"dot1x_auth_eap_enable_peap", form.dot1x_auth_eap_enable_peap},
+          {"dot1x_auth_eap_enable_tls", form.dot1x_auth_eap_enable_tls},
+          {"dot1x_auth_eap_serverid_match", form.dot1x_auth_eap_serverid_match},
+          {"dot1x_auth_eap_encrstr", form.dot1x_auth_eap_encrstr},
+          {"AuthState", form.AuthState}})
+        noteTyped(context, control, std::to_string(number));
     Dot1xChoice choice = shownDot1x(context);
     choice.methods = (isPressed(form.status.dot1x_auth_eap_enable_peap) ? eap_peap_bit : 0u) |
                      (isPressed(form.status.dot1x_auth_eap_enable_tls) ? eap_tls_bit : 0u);
@@ -180,7 +195,6 @@ static const char* applyDot1x(EwsContext* context, const Dot1xChoice& choice) {
     if (!choice.methods)
         refuse(context, "dot1x_auth_eap_enable_peap", text_dot1x_methods,
                ztwebGetNlsStr(context, text_dot1x_no_method));
-    typed_before = choice; // shown again when it is refused
     if (hasRefusals(context)) return own_page;
     ConfigSession session(source_web | session_read_write);
     if (!session) return answerBusy(context, own_page);
@@ -191,7 +205,6 @@ static const char* applyDot1x(EwsContext* context, const Dot1xChoice& choice) {
                   ztwebGetNlsStr(context, obstacle ? obstacle : text_web_try_again));
         return own_page;
     }
-    typed_before.reset();
     sysLogWebUI(context);
     return answerApplied(context, own_page);
 }
@@ -201,10 +214,7 @@ const char* ewaFormSubmit_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) 
     if (is_step && !continueWizard(context, form->Hide, WizardKind::security))
         return answerWizardOver(context, WizardKind::security);
     if (isPressed(form->status.WizCancel)) return cancelSecurityWizard();
-    if (isPressed(form->status.dot1xcfg_cancel)) {
-        typed_before.reset();
-        return own_page;
-    }
+    if (isPressed(form->status.dot1xcfg_cancel)) return own_page;
     if (isPressed(form->status.dot1xcfg_reset)) return "/dot1x_reset_conf.htm";
 
     const Dot1xChoice choice = takeTyped(context, *form);
@@ -224,7 +234,6 @@ const char* ewaFormSubmit_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) 
         return previousStep(own_page);
     }
     if (!isPressed(form->status.Next)) return own_page;
-    typed_before = choice;
     if (choice.methods && !hasCertificate(key_trusted_ca) && !awaitsCertificate(CertificateTarget::ca))
         refuse(context, "dot1xcfg_cacert", text_cert_ca, ztwebGetNlsStr(context, text_dot1x_no_ca));
     if (hasRefusals(context)) return own_page;
@@ -244,7 +253,6 @@ int ewaFormServe_dot1xResetConfForm(EwsContext* context, dot1xResetConfForm* for
 
 const char* ewaFormSubmit_dot1xResetConfForm(EwsContext* context, dot1xResetConfForm* form) {
     if (!isPressed(form->status.reset_ok)) return own_page;
-    typed_before.reset();
     const char* answer = changeSettings(context, own_page, [&](SessionValues& session) {
         if (dot1xWriteConfigToTrans(session, {.user = key_host_name.get(), .password = ""}) != 0)
             refuse(context, "dot1xcfg_reset", text_web_dot1x, ztwebGetNlsStr(context, text_web_cannot_be));

@@ -5,6 +5,7 @@
 #include "datastore/syslog.h"
 #include "policy/policy_tables.h"
 #include "policy/rows.h"
+#include "web/access.h"
 #include "web/connection.h"
 #include "web/forms/firewall_rules.h"
 #include "web/pages/main.h"
@@ -80,6 +81,12 @@ uint32_t defaultAction() {
     return pmGetDefaultRuleAction(0) == pm_allow ? pm_allow : pm_drop;
 }
 
+void leadToWhatStaysOpen(EwsContext* context, uint32_t default_action) {
+    const uint16_t port = webPort(context);
+    if (default_action == pm_drop && port != https_port)
+        leadTo(context, secureAddress(getContextHostName(context), getAddrDetails(context), port) + main_page);
+}
+
 // -------------------------------------------------------------------------------------------------------- the main page
 
 // The network restarts with the rules of a commit, and only then they are stored.
@@ -137,19 +144,27 @@ static std::vector<PmRule> typedRules(EwsContext* context, const IPsecmain& form
 }
 
 static const char* applyRules(EwsContext* context, const IPsecmain& form) {
+    const uint32_t action = form.action_list == option::ALLOW ? pm_allow : pm_drop;
     noteTyped(context, "IP_SEC", std::to_string(form.IP_SEC));
     noteTyped(context, "action_list", std::to_string(form.action_list));
     const char* answer = changeSettings(context, main_page, [&](SessionValues& session) {
         const std::vector<PmRule> rules = typedRules(context, form);
-        const uint32_t action = form.action_list == option::ALLOW ? pm_allow : pm_drop;
         const bool is_on = form.IP_SEC, was_on = key_policy_state.get();
         if (hasRefusals(context) || (is_on == was_on && rules == userRules(0) && action == defaultAction()))
             return;
+        const auto lets_in = [](const PmRule& rule) {
+            return rule.state == pm_active && rule.action == pm_allow;
+        };
+        if (is_on && action == pm_drop && !key_fail_safe.get() && std::ranges::none_of(rules, lets_in))
+            return refuse(context, "action_list", text_firewall_others,
+                          ztwebGetNlsStr(context, text_firewall_shuts_all));
         if (is_on != was_on) session.set(key_policy_state, uint32_t{is_on});
         if (!stageRules(session, rules, action))
             refuse(context, "IP_SEC", text_web_firewall, ztwebGetNlsStr(context, text_web_cannot_be));
     });
-    if (hasApplied(context)) sysLogWebUI(context);
+    if (!hasApplied(context)) return answer;
+    sysLogWebUI(context);
+    if (form.IP_SEC && key_fail_safe.get()) leadToWhatStaysOpen(context, action);
     return answer;
 }
 

@@ -23,6 +23,9 @@ bool stageRules(SessionValues& session, std::vector<PmRule> rules, uint32_t defa
 std::string addressesOf(http::EwsContext* context, const PmRule& rule);
 std::string servicesOf(http::EwsContext* context, const PmRule& rule);
 
+// Fail-safe keeps HTTPS open, whatever the rules say. A result page leads there when the way that the reader came may be shut.
+void leadToWhatStaysOpen(http::EwsContext* context, uint32_t default_action);
+
 const char* startFirewallWizard(http::EwsContext* context, uint32_t default_action, bool is_on);
 
 } // namespace vireo

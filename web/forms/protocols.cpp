@@ -194,8 +194,7 @@ const char* ewaFormSubmit_USBForm(EwsContext* context, USBForm* form) {
     static constexpr char page[] = "/usb_param.htm";
     if (!isUSB()) return isCancelled(*form) ? page : nullptr;
     const char* result = applySettings(context, usb, *form, page);
-    if (hasApplied(context))
-        addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_usb_restart));
+    if (hasApplied(context)) addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_usb_restart));
     return result;
 }
 

@@ -47,7 +47,8 @@ static constexpr SettingField<TCPForm> advanced[] = {
     {FIELD(TCPForm, IP_SLP), key_ttl_slp, text_web_slp_ttl, text_slp_ttl_range},
     {FIELD(TCPForm, IP_SyslogServerId), key_syslog_server, text_web_syslog_server, text_web_address_hint},
     {FIELD(TCPForm, IP_SyslogMax), key_syslog_limit, text_web_syslog_limit, text_web_any_number},
-    {FIELD(TCPForm, IP_SyslogPriority), key_syslog_threshold, text_web_syslog_priority, text_web_number_range},
+    {FIELD(TCPForm, IP_SyslogPriority), key_syslog_threshold, text_web_syslog_priority,
+     text_syslog_priority_range},
 };
 
 int ewaFormServe_TCPForm(EwsContext* context, TCPForm* form) {
@@ -65,7 +66,7 @@ static constexpr Choice methods[] = {{option::Dhcp, method_dhcp},
                                      {option::Autoip, method_auto_ip},
                                      {option::Manual, method_manual}};
 static constexpr SettingField<TCPv4Form> manual_address[] = {
-    {FIELD(TCPv4Form, IPv4_InternetAddress), key_ip_address, text_web_ipv4_address, text_web_address_hint},
+    {FIELD(TCPv4Form, IPv4_InternetAddress), key_ip_address, text_web_ipv4_address, text_web_address_needed},
     {FIELD(TCPv4Form, IPv4_DefaultRouter), key_default_gateway, text_web_gateway, text_web_address_hint},
     {FIELD(TCPv4Form, IPv4_NetMask), key_subnet_mask, text_web_subnet_mask, text_web_mask_hint},
 };
@@ -155,7 +156,7 @@ static void stageManualIpv6(EwsContext* context, const TCPv6Form& form, SessionV
     if (error != std::errc() || stop != end || wanted.prefixLength > 128)
         refuse(context, "Prefix_length", text_web_prefix_length, ztwebGetNlsStr(context, text_web_prefix_bad));
     const bool is_address = ipv6FromText(form.Manual_Ipv6, wanted.address);
-    if (!std::memcmp(&wanted, &present, sizeof wanted)) return;
+    if (is_address && !std::memcmp(&wanted, &present, sizeof wanted)) return;
     const bool is_known =
         std::memcmp(wanted.address, present.address, sizeof wanted.address) && isOneOfOurs(wanted.address);
     if (!is_address || is_known || session.set(key_ipv6_address_request, &wanted, sizeof wanted, 0) < 0)
