@@ -18,6 +18,7 @@ using LoginKey = std::array<uint8_t, 8>; // what a server asks with, new each ti
 // One login to a tree
 struct TreeLogin {
     PasswordHash password;
+    std::string_view own_key;  // the print server's public one
     std::string_view question; // the server's answer to Begin Login
     LoginKey secret;           // made up for this login
 };

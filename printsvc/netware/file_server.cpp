@@ -16,8 +16,9 @@ namespace vireo {
 namespace {
 
 constexpr uint8_t bindery = 23, messages = 21, big_packets = 97;
-constexpr uint8_t read_property = 0x3D, object_by_name = 0x35, login_object = 0x14, get_message = 0x0B,
-                  send_message = 0x0A, get_login_key = 0x17, keyed_login = 0x18, keyed_change = 0x4B;
+constexpr uint8_t read_property = 0x3D, object_by_name = 0x35, object_by_number = 0x36,
+                  server_information = 0x11, login_object = 0x14, get_message = 0x0B, send_message = 0x0A,
+                  get_login_key = 0x17, keyed_login = 0x18, keyed_change = 0x4B;
 constexpr int data_at = sizeof(NcpReply);
 constexpr int proposed_packet = 1474, smallest_packet = 512, packet_overhead = 52;
 constexpr int read_size_without_agreement = 438;
@@ -164,6 +165,16 @@ std::optional<uint32_t> FileServer::objectId(NetwareObject type, std::string_vie
     const auto reply = ask(bindery, object_by_name, RequestBytes().word(type).text(name));
     if (!reply || completion_ != 0) return {};
     return reply->number(data_at);
+}
+
+std::string FileServer::serverName() {
+    const auto reply = ask(bindery, server_information, {});
+    return reply && completion_ == 0 ? reply->text(data_at, 48) : "";
+}
+
+std::string FileServer::nameOf(uint32_t object) {
+    const auto reply = ask(bindery, object_by_number, RequestBytes().number(object));
+    return reply && completion_ == 0 ? reply->text(data_at + 6, 48) : "";
 }
 
 std::string FileServer::property(NetwareObject type, std::string_view name, std::string_view property) {

@@ -69,12 +69,13 @@ public:
     using Wait = std::function<bool(int descriptor)>; // until it can be read; false: leave off
 
     explicit FileServer(Wait wait) : wait_(std::move(wait)) {}
-    ~FileServer() { disconnect(); }
+    virtual ~FileServer() { disconnect(); }
     FileServer(const FileServer&) = delete;
 
     bool connect(const sockaddr_nw& address); // and agrees on the size of packets
     void disconnect();
     bool isConnected() const { return descriptor_ >= 0; } // false after a failure of any question, too
+    const sockaddr_nw& address() const { return address_; }
     void hurry(); // it gets a second and a half for an answer from now on
     int descriptor() const { return descriptor_; }
     int readSize() const { return read_size_; } // of one piece of a file
@@ -93,12 +94,17 @@ public:
     uint32_t ownId() const { return own_id_; }                               // of whom was logged in
     void signPackets(const PasswordHash& session, const LoginKey& question); // from now on
     std::optional<uint32_t> objectId(NetwareObject type, std::string_view name);
+    std::string serverName();                    // empty when it does not say
+    virtual std::string nameOf(uint32_t object); // empty when it has none
     // A property of any length; empty when there is none.
     std::string property(NetwareObject type, std::string_view name, std::string_view property);
 
     // A question whose answer is fetched later.
     bool send(uint8_t function, const RequestBytes& parameters);
     std::optional<ReplyBytes> receive();
+
+protected:
+    uint32_t own_id_ = 0;
 
 private:
     void setPatience(int patience) const;
@@ -115,7 +121,6 @@ private:
     int descriptor_ = -1, read_size_ = 0;
     uint8_t completion_ = 0, status_ = 0;
     bool wants_signatures_ = false;
-    uint32_t own_id_ = 0;
     char reply_[1600];
 };
 

@@ -129,7 +129,6 @@ static void tellUser(FileServer& server, std::string_view name, std::string_view
 }
 
 void tellReader(FileServer& server, const NoticeReader& reader, const QueueJob* job, std::string_view text) {
-    constexpr uint8_t bindery = 23, object_name = 0x36;
     constexpr size_t most_members = 32;
     if (reader.kind == NoticeReader::user) return tellUser(server, reader.name, text);
     if (reader.kind == NoticeReader::job_owner) {
@@ -141,9 +140,9 @@ void tellReader(FileServer& server, const NoticeReader& reader, const QueueJob* 
     for (size_t i = 0; i < std::min(members.size() / 4, most_members); ++i) {
         const uint32_t member = ReplyBytes(members).number(i * 4);
         if (member == 0) return;
-        const auto name = server.ask(bindery, object_name, RequestBytes().number(member));
-        if (!name) return;
-        if (server.completion() == 0) tellUser(server, name->text(14, 48), text);
+        const std::string name = server.nameOf(member);
+        if (!server.isConnected()) return;
+        if (!name.empty()) tellUser(server, name, text);
     }
 }
 

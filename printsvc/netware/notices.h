@@ -30,7 +30,7 @@ struct NoticeReader {
     enum Kind : uint16_t { user = 1, group = 2, job_owner = 0xFFFF };
     std::string name;
     Kind kind;
-    uint16_t first_seconds, next_seconds;
+    uint32_t first_seconds, next_seconds;
     uint64_t due_at = 0; // a tick; 0 while the printer is well
 };
 std::vector<NoticeReader> readNoticeFile(FileServer& server, uint32_t own_id);

@@ -8,7 +8,11 @@ namespace {
 
 constexpr uint8_t bindery = 23, read_file = 72;
 constexpr uint8_t service_job = 0x7C, read_entry = 0x7A, file_size = 0x87, finish_job = 0x83,
-                  object_name = 0x36, who_is_at_station = 0x1C;
+                  attach_to_queue = 0x6F, who_is_at_station = 0x1C;
+
+// Not just now, but maybe later
+constexpr uint8_t queue_halted[] = {0x9C, 0xD4, 0xD5, 0xDA, 0xEA};
+
 constexpr uint32_t any_type = 0xFFFF;
 
 // Where a job's entry has what
@@ -19,6 +23,12 @@ constexpr size_t copies_at = client_at + 2, flags_at = client_at + 4, user_at = 
                  banner_file_at = client_at + 45, header_file_at = client_at + 58, path_at = client_at + 72;
 
 } // namespace
+
+bool attachToQueue(FileServer& server, uint32_t queue) {
+    if (!server.ask(bindery, attach_to_queue, RequestBytes().number(queue))) return false;
+    return server.completion() == 0 ||
+           std::ranges::find(queue_halted, server.completion()) != std::end(queue_halted);
+}
 
 std::optional<QueueJob> takeJob(FileServer& server, uint32_t queue) {
     const auto taken = server.ask(bindery, service_job, RequestBytes().number(queue).word(any_type));
@@ -47,10 +57,8 @@ std::optional<QueueJob> takeJob(FileServer& server, uint32_t queue) {
     const auto size = server.ask(bindery, file_size, job_name);
     if (!size || server.completion() != 0) return {};
     job.size = size->number(16);
-    const auto name = server.ask(bindery, object_name, RequestBytes().number(queue));
-    if (!name) return {};
-    if (server.completion() == 0) job.queue_name = name->text(14, 48);
-    return job;
+    job.queue_name = server.nameOf(queue);
+    return server.isConnected() ? std::optional(job) : std::nullopt;
 }
 
 bool finishJob(FileServer& server, const QueueJob& job) {

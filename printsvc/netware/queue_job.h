@@ -24,6 +24,9 @@ struct QueueJob {
     std::string queue_name, server_name;
 };
 
+// The print server offers its service, and stays on the list when the queue cannot be served just now. False when it is refused.
+bool attachToQueue(FileServer& server, uint32_t queue);
+
 // The next job of the queue, nothing when there is none, or when the server is gone. It is the card's until `finish`, or until the
 // connection ends: then the server gives it to somebody again.
 std::optional<QueueJob> takeJob(FileServer& server, uint32_t queue);

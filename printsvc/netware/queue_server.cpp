@@ -12,11 +12,13 @@
 #include "printsvc/netware/queue_job.h"
 #include "printsvc/netware/sap.h"
 #include "printsvc/netware/status.h"
+#include "printsvc/netware/tree_printers.h"
 #include "settings/printer.h"
 
 #include <algorithm>
 #include <cstring>
 #include <deque>
+#include <map>
 #include <memory>
 #include <utility>
 
@@ -26,20 +28,15 @@ namespace {
 
 constexpr PrintChannel novell_channel{.name = "novell.0"};
 constexpr int seconds_until_retry = 180, most_queues = 64;
-constexpr uint8_t bindery = 23, scan_objects = 0x37, serve_queue = 0x6F;
-
-// What a server says of a queue that cannot be served just now, but may be later: it stays on the list.
-constexpr uint8_t queue_halted[] = {0x9C, 0xD4, 0xD5, 0xDA, 0xEA};
+constexpr uint8_t bindery = 23, scan_objects = 0x37;
 
 struct Server {
-    Server(std::string called, FileServer::Wait wait) : name(std::move(called)), connection(std::move(wait)) {}
     std::string name;
-    FileServer connection;
+    std::shared_ptr<FileServer> connection;
+    Tree::Server in_tree; // the same, when it was found in the directory tree
     std::vector<uint32_t> queues;
     std::vector<NoticeReader> readers;
     NetwareStatus status = netware_starts;
-    // The printer has this job whole, but the server could not be told: it will bring it again.
-    std::optional<QueueJob> printed;
 };
 
 class QueueServer final : public SwitchedService {
@@ -63,11 +60,15 @@ private:
     void attach(Server& server, const sockaddr_nw& address);
     void findQueues(Server& server);
     void lose(Server& server, NetwareStatus status);
+    void searchTree();
+    void attachTree(const sockaddr_nw& address);
     void serveQueues();
     bool serveQueue(Server& server, uint32_t queue);
     bool print(Server& server, const QueueJob& job);
     bool copy(Server& server, const QueueJob& job, PrintJob& paper);
+    bool isDue(NoticeReader& reader, PrinterTrouble trouble) const;
     void tellOfTrouble(const QueueJob* job);
+    void tellTreeOfTrouble(PrinterTrouble trouble, const QueueJob* job);
     uint64_t nextNotice() const;
     void showState() const;
 
@@ -77,7 +78,17 @@ private:
     bool was_attached_ = false;
     int failures_ = 0; // to find any server
     std::deque<Server> servers_;
-    ServerSearch search_{[this](int descriptor) { return waitFor(descriptor); }};
+    // By server: the printer has this job whole, but the server could not be told and will bring it again.
+    std::map<std::string, QueueJob> printed_;
+    const FileServer::Wait wait_for_ = [this](int descriptor) { return waitFor(descriptor); };
+    ServerSearch search_{wait_for_};
+
+    ServerSearch tree_search_{wait_for_, sap_directory_tree};
+    Tree tree_{wait_for_};
+    bool seeks_tree_ = false; // or something that was missing in it
+    NetwareStatus tree_status_ = netware_starts;
+    std::vector<TreePrinters::Reader> tree_readers_;
+
     uint64_t retry_at_ = 0, poll_at_ = 0; // ticks
     NetwareStatus overall_ = netware_starts;
 };
@@ -99,19 +110,18 @@ bool QueueServer::waitFor(int descriptor) {
 
 void QueueServer::start() {
     for (const char* const name : netwareRecord().servers)
-        if (*name) servers_.emplace_back(name, [this](int descriptor) { return waitFor(descriptor); });
+        if (*name) servers_.push_back({.name = name, .connection = std::make_shared<FileServer>(wait_for_)});
     overall_ = netware_runs;
-    if (netwareRecord().tree[0]) {
-        overall_ = netware_no_tree;
-        logInfo(0x31020002, "there is no login to directory trees: no queue of %s is served",
-                netwareRecord().tree);
-    }
+    seeks_tree_ = netwareRecord().tree[0] != 0;
+    tree_status_ = netware_starts;
     retry_at_ = poll_at_ = 0;
     showState();
 }
 
 void QueueServer::stop() {
     search_.stop();
+    tree_search_.stop();
+    tree_readers_.clear();
     servers_.clear();
     was_attached_ = false;
     showState();
@@ -123,22 +133,25 @@ void QueueServer::searchServers() {
     retry_at_ = inSeconds(seconds_until_retry);
     std::vector<std::string> names;
     for (Server& server : servers_) {
-        if (server.connection.isConnected()) continue;
+        if (server.in_tree || server.connection->isConnected()) continue;
         server.status = netware_looks_for_server;
         names.push_back(server.name);
     }
-    failures_ = names.size() == servers_.size() ? failures_ + 1 : 0;
+    const bool has_any =
+        std::ranges::any_of(servers_, [](const Server& each) { return each.connection->isConnected(); });
+    failures_ = has_any ? 0 : failures_ + 1;
     if (failures_ > 1 && std::exchange(was_attached_, false)) {
         key_netware_restart.set(restart_ipx);
         return;
     }
     search_.start(std::move(names));
+    if (seeks_tree_) searchTree();
     showState();
 }
 
 void QueueServer::attach(Server& server, const sockaddr_nw& address) {
     const std::string unit = netwareRecord().unit_name;
-    FileServer& connection = server.connection;
+    FileServer& connection = *server.connection;
     if (!connection.connect(address)) return lose(server, netware_no_answer);
     server.status = connection.logIn(object_print_server, unit);
     if (server.status != netware_logged_in) return lose(server, server.status);
@@ -154,7 +167,7 @@ void QueueServer::attach(Server& server, const sockaddr_nw& address) {
 // Each queue has a list of the print servers that may serve it.
 void QueueServer::findQueues(Server& server) {
     constexpr uint32_t from_the_first = 0xFFFFFFFF;
-    FileServer& connection = server.connection;
+    FileServer& connection = *server.connection;
     server.queues.clear();
     for (uint32_t last = from_the_first; server.queues.size() < most_queues;) {
         const auto queue =
@@ -165,10 +178,7 @@ void QueueServer::findQueues(Server& server) {
         const std::string members = connection.property(object_queue, name, "Q_SERVERS");
         for (size_t at = 0; at + 4 <= members.size(); at += 4) {
             if (ReplyBytes(members).number(at) != connection.ownId()) continue;
-            if (!connection.ask(bindery, serve_queue, RequestBytes().number(last))) return;
-            const uint8_t answer = connection.completion();
-            if (answer == 0 || std::ranges::find(queue_halted, answer) != std::end(queue_halted))
-                server.queues.push_back(last);
+            if (attachToQueue(connection, last)) server.queues.push_back(last);
             break;
         }
     }
@@ -177,10 +187,57 @@ void QueueServer::findQueues(Server& server) {
 void QueueServer::lose(Server& server, NetwareStatus status) {
     if (!runs()) return;
     server.status = status;
-    server.connection.disconnect();
-    server.queues.clear();
+    for (Server& each : servers_) { // a tree is left as a whole
+        if (&each != &server && !(each.in_tree && server.in_tree)) continue;
+        each.connection->disconnect();
+        each.queues.clear();
+    }
+    seeks_tree_ |= server.in_tree != nullptr;
     retry_at_ = std::min(retry_at_, inSeconds(seconds_until_retry));
     logInfo(0x31020001, "file server %s: %s", server.name.c_str(), netwareStatusText(status));
+    showState();
+}
+
+// -------------------------------------------------------------------------------------------------------- directory tree
+
+void QueueServer::searchTree() {
+    for (const Server& server : servers_)
+        if (server.in_tree && server.in_tree->isConnected()) return attachTree(server.in_tree->address());
+    if (tree_search_.isRunning()) tree_status_ = netware_tree_not_found;
+    tree_search_.start({ServerSearch::nameOfTree(netwareRecord().tree)});
+}
+
+// Its servers are found one after the other. What was missing is looked for again later; a login that the card does not know is not.
+void QueueServer::attachTree(const sockaddr_nw& address) {
+    const NetwareRecord& record = netwareRecord();
+    const TreeName unit(std::begin(record.nds_name),
+                        std::find(std::begin(record.nds_name), std::end(record.nds_name), 0));
+    const Tree::Server first = tree_.logIn(unit, address);
+    TreePrinters found = first ? findPrinters(tree_, first) : TreePrinters{.status = tree_.status()};
+    if (!runs()) return;
+    std::erase_if(servers_, [](const Server& each) { return each.in_tree != nullptr; });
+    for (const TreeQueue& queue : found.queues) {
+        auto server = std::ranges::find(servers_, queue.server, &Server::in_tree);
+        if (server == servers_.end() && servers_.size() == most_file_servers) {
+            found.status = netware_no_room;
+            continue;
+        }
+        if (server == servers_.end())
+            server = servers_.insert(server, {.name = queue.server->serverName(),
+                                              .connection = queue.server,
+                                              .in_tree = queue.server,
+                                              .status = netware_logged_in});
+        server->queues.push_back(queue.number);
+    }
+    tree_readers_ = std::move(found.readers);
+    tree_status_ = found.status;
+    seeks_tree_ = netware_ciphers && tree_status_ != netware_logged_in;
+    if (!found.queues.empty()) {
+        was_attached_ = true;
+        failures_ = 0;
+        poll_at_ = 0;
+    }
+    logInfo(0x31020002, "directory tree %s: %s", record.tree, netwareStatusText(tree_status_));
     showState();
 }
 
@@ -191,30 +248,35 @@ void QueueServer::serveQueues() {
     bool has_printed = false;
     for (Server& server : servers_)
         for (const uint32_t queue : std::vector(server.queues))
-            if (runs() && server.connection.isConnected() && key_link_state.get() == link_ready)
+            if (runs() && server.connection->isConnected() && key_link_state.get() == link_ready)
                 has_printed |= serveQueue(server, queue);
     poll_at_ = inSeconds(has_printed ? 1 : netwareRecord().job_poll);
 }
 
 bool QueueServer::serveQueue(Server& server, uint32_t queue) {
-    auto job = takeJob(server.connection, queue);
-    if (!server.connection.isConnected()) lose(server, netware_exchange_failed);
+    FileServer& connection = *server.connection;
+    auto job = takeJob(connection, queue);
+    if (!connection.isConnected()) lose(server, netware_exchange_failed);
     if (!job) return false;
     job->server_name = server.name;
-    const bool is_old = server.printed && server.printed->queue == queue &&
-                        server.printed->number == job->number && server.printed->entry_time == job->entry_time;
+    const auto last = printed_.find(server.name);
+    const bool is_old = last != printed_.end() && last->second.queue == queue &&
+                        last->second.number == job->number && last->second.entry_time == job->entry_time;
     prints_job_ = true;
     const bool is_printed = is_old || print(server, *job);
-    if (is_printed) server.printed = job;
+    if (is_printed) printed_[server.name] = *job;
     finishes_job_ = is_printed;
-    if (position_ == service_ends) server.connection.hurry();
-    const bool is_finished = is_printed && finishJob(server.connection, *job);
-    if (is_finished && (job->flags & job_wants_message))
-        tellOwner(server.connection, *job, noticeOfEnd(job->description, netwareRecord().unit_name));
+    if (position_ == service_ends) connection.hurry();
+    const bool is_finished = is_printed && finishJob(connection, *job);
+    if (is_finished && (job->flags & job_wants_message)) {
+        const std::string notice = noticeOfEnd(job->description, netwareRecord().unit_name);
+        server.in_tree ? tellOwnerInTree(tree_, server.in_tree, *job, notice)
+                       : tellOwner(connection, *job, notice);
+    }
     finishes_job_ = false;
     prints_job_ = false;
     if (is_finished)
-        server.printed.reset();
+        printed_.erase(server.name);
     else
         lose(server, netware_exchange_failed); // who gives the job to somebody else, or to the card again
     return is_finished;
@@ -248,7 +310,7 @@ bool QueueServer::print(Server& server, const QueueJob& job) {
 
 // The next piece is on its way while the printer takes the last one. Nothing else can be asked then.
 bool QueueServer::copy(Server& server, const QueueJob& job, PrintJob& paper) {
-    FileServer& file = server.connection;
+    FileServer& file = *server.connection;
     const JobFrame frame{.pjl = netwareRecord().pjl,
                          .has_attributes = dmGetUint32D(key_identified_too, 0) != 0,
                          .number = ++jobs_};
@@ -287,57 +349,91 @@ bool QueueServer::copy(Server& server, const QueueJob& job, PrintJob& paper) {
 
 uint64_t QueueServer::nextNotice() const {
     uint64_t next = 0; // none
-    for (const Server& server : servers_)
-        for (const NoticeReader& reader : server.readers)
+    const auto look = [&next](const auto& readers) {
+        for (const NoticeReader& reader : readers)
             if (reader.due_at && (!next || reader.due_at < next)) next = reader.due_at;
+    };
+    for (const Server& server : servers_)
+        look(server.readers);
+    look(tree_readers_);
     return next;
+}
+
+// And sets the next time.
+bool QueueServer::isDue(NoticeReader& reader, PrinterTrouble trouble) const {
+    const bool is_due = reader.due_at && tick64Get() >= reader.due_at;
+    if (trouble == PrinterTrouble::none)
+        reader.due_at = 0;
+    else if (is_due || !reader.due_at)
+        reader.due_at = inSeconds(std::max<uint32_t>(is_due ? reader.next_seconds : reader.first_seconds, 1));
+    return is_due && trouble != PrinterTrouble::none;
 }
 
 void QueueServer::tellOfTrouble(const QueueJob* job) {
     const PrinterTrouble trouble = qmGetPeriphState();
-    for (Server& server : servers_) {
-        for (NoticeReader& reader : server.readers) {
-            const bool is_due = reader.due_at && tick64Get() >= reader.due_at;
-            if (trouble == PrinterTrouble::none)
-                reader.due_at = 0;
-            else if (is_due || !reader.due_at)
-                reader.due_at =
-                    inSeconds(std::max<uint32_t>(is_due ? reader.next_seconds : reader.first_seconds, 1));
-            if (is_due && trouble != PrinterTrouble::none && server.connection.isConnected())
-                tellReader(server.connection, reader, job, noticeOfTrouble(netwareRecord().unit_name, trouble));
-        }
+    for (Server& server : servers_)
+        for (NoticeReader& reader : server.readers)
+            if (isDue(reader, trouble) && server.connection->isConnected())
+                tellReader(*server.connection, reader, job,
+                           noticeOfTrouble(netwareRecord().unit_name, trouble));
+    tellTreeOfTrouble(trouble, job);
+}
+
+void QueueServer::tellTreeOfTrouble(PrinterTrouble trouble, const QueueJob* job) {
+    for (TreePrinters::Reader& reader : tree_readers_) {
+        if (!isDue(reader, trouble)) continue;
+        const bool is_owner = reader.kind == NoticeReader::job_owner;
+        const auto server = std::ranges::find_if(servers_, [&](const Server& each) {
+            return each.in_tree && each.in_tree->isConnected() &&
+                   (!is_owner || (job && job->server_name == each.name));
+        });
+        if (server == servers_.end()) continue;
+        const std::string notice = noticeOfTrouble(netwareRecord().unit_name, trouble);
+        is_owner ? tellOwnerInTree(tree_, server->in_tree, *job, notice)
+                 : tellInTree(tree_, server->in_tree, reader.tree_name, notice);
     }
 }
 
 // ------------------------------------------------------------------------------------------------------------------ the task
 
 void QueueServer::showState() const {
+    enum : uint8_t { bindery_server = 1, tree_server = 2 };
     FileServerStatuses shown{.overall = overall_};
     FileServerStatus* next = shown.servers;
     for (const Server& server : servers_) {
-        *next = {.status = server.status,
-                 .type = 1,
-                 .completion = server.connection.completion(),
-                 .connection_status = server.connection.status()};
+        *next = {.nds_completion = server.in_tree ? server.in_tree->directoryCompletion() : 0,
+                 .status = server.status,
+                 .type = uint8_t(server.in_tree ? tree_server : bindery_server),
+                 .completion = server.connection->completion(),
+                 .connection_status = server.connection->status()};
         server.name.copy(next->name, sizeof next->name - 1);
         ++next;
+    }
+    const bool has_trouble = tree_status_ != netware_starts && tree_status_ != netware_logged_in;
+    if (has_trouble && next != std::end(shown.servers)) {
+        *next = {.nds_completion = tree_.completion(), .status = tree_status_, .type = tree_server};
+        std::string_view(netwareRecord().tree).copy(next->name, sizeof next->name - 1);
     }
     key_file_server_statuses.set(shown);
 }
 
 void QueueServer::serve() {
-    const bool has_network = key_ipx_state.get() == ipx_known && !servers_.empty();
+    const bool has_network = key_ipx_state.get() == ipx_known && (!servers_.empty() || seeks_tree_);
     if (has_network && tick64Get() >= retry_at_) searchServers();
     if (has_network && tick64Get() >= poll_at_) serveQueues();
     if (!runs()) return;
     search_.addTo(changes_);
+    tree_search_.addTo(changes_);
     tellOfTrouble(nullptr);
     if (has_network) changes_.until(std::min(retry_at_, poll_at_));
     changes_.until(nextNotice());
     wait();
     for (const auto& [name, address] : search_.serve(changes_))
         for (Server& server : servers_)
-            if (server.name == name && !server.connection.isConnected()) attach(server, address);
+            if (server.name == name && !server.in_tree && !server.connection->isConnected())
+                attach(server, address);
+    for (const ServerSearch::Found& tree : tree_search_.serve(changes_))
+        attachTree(tree.address);
 }
 
 } // namespace

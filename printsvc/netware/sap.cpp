@@ -13,6 +13,7 @@ namespace vireo {
 namespace {
 
 constexpr uint16_t ncp_socket = 0x0451;
+constexpr size_t tree_size = 32;
 
 struct Phase {
     SapPacket query;
@@ -71,6 +72,12 @@ void sapQuery(int descriptor, SapPacket query, uint16_t server_type) {
 
 // ------------------------------------------------------------------------------------------------------- file servers by name
 
+std::string ServerSearch::nameOfTree(std::string_view tree) {
+    std::string name(tree);
+    name.resize(tree_size, '_');
+    return name;
+}
+
 void ServerSearch::start(std::vector<std::string> names) {
     stop();
     names_ = std::move(names);
@@ -85,7 +92,7 @@ void ServerSearch::stop() {
 }
 
 void ServerSearch::ask() {
-    sapQuery(descriptor_, phases[phase_].query, object_file_server);
+    sapQuery(descriptor_, phases[phase_].query, type_);
     next_at_ = tick64Get() + uint64_t(ticksIn(phases[phase_].seconds));
 }
 
@@ -119,11 +126,13 @@ std::vector<ServerSearch::Found> ServerSearch::serve(const Waiter& waiter) {
                            : 0;
     if (length > 0) {
         const auto entries = sapEntries({packet, size_t(length)}, from.snw_frame_type);
+        for (const SapEntry& entry : entries) {
+            const std::string name = type_ == sap_directory_tree ? entry.name.substr(0, tree_size) : entry.name;
+            if (entry.type == type_ && std::ranges::find(names_, name) != names_.end())
+                found.push_back({name, entry.address});
+        }
         for (const SapEntry& entry : entries)
-            if (entry.type == object_file_server && std::ranges::find(names_, entry.name) != names_.end())
-                found.push_back({entry.name, entry.address});
-        for (const SapEntry& entry : entries)
-            if (found.empty() && entry.type == object_file_server) found = askOthers(entry);
+            if (found.empty() && type_ == object_file_server && entry.type == type_) found = askOthers(entry);
     }
     for (Found& each : found) {
         each.address.snw_socket = swap16(ncp_socket);

@@ -19,7 +19,8 @@ enum SapPacket : uint16_t {
     sap_nearest_answer = 4
 };
 inline constexpr int sap_entry_size = 64, sap_name_size = 48;
-inline constexpr uint16_t sap_out_of_reach = 16; // hops
+inline constexpr uint16_t sap_directory_tree = 0x0278; // a type beside those of NetwareObject
+inline constexpr uint16_t sap_out_of_reach = 16;       // hops
 
 struct SapEntry {
     uint16_t type;
@@ -34,11 +35,12 @@ int sapOpen(uint16_t number = 0); // a socket that may send to everybody, or -1
 // On each network whose number is known.
 void sapQuery(int descriptor, SapPacket query, uint16_t server_type);
 
-// Finds file servers by name, by asking everybody, and by asking whoever answers. Several names are looked for together, for some
+// Finds file servers by name, by asking everybody, and by asking whoever answers; or a server of a directory tree. Several names are looked for together, for some
 // minutes at most.
 class ServerSearch {
 public:
-    explicit ServerSearch(FileServer::Wait wait) : wait_(std::move(wait)) {}
+    explicit ServerSearch(FileServer::Wait wait, uint16_t type = object_file_server)
+        : wait_(std::move(wait)), type_(type) {}
     ~ServerSearch() { stop(); }
 
     void start(std::vector<std::string> names);
@@ -52,11 +54,14 @@ public:
     };
     std::vector<Found> serve(const Waiter& waiter);
 
+    static std::string nameOfTree(std::string_view tree); // as its servers announce it
+
 private:
     void ask();
     std::vector<Found> askOthers(const SapEntry& server);
 
     FileServer::Wait wait_;
+    const uint16_t type_;
     std::vector<std::string> names_;
     int descriptor_ = -1;
     size_t phase_ = 0;

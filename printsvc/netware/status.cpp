@@ -43,6 +43,31 @@ const char* netwareStatusText(NetwareStatus status) {
         return "it has no queue for this print server";
     case netware_exchange_failed:
         return "the connection was lost";
+    case netware_no_room:
+        return "it has more servers than the card can serve";
+    case netware_no_tree:
+        return "there is no login to it";
+    case netware_not_authenticated:
+        return "one of its servers does not believe who the card is";
+    case netware_tree_password_not_changed:
+        return "it refuses the print server's new password";
+    case netware_server_has_no_key:
+        return "a public key is missing";
+    case netware_name_not_found:
+    case netware_server_has_no_name:
+        return "it does not find one of its names";
+    case netware_not_in_tree:
+        return "it has no print server of this card's name";
+    case netware_no_printers:
+        return "it has no printer for this print server";
+    case netware_printer_has_no_queue:
+        return "a printer has no queue";
+    case netware_printer_not_found:
+        return "a printer is not in it";
+    case netware_tree_not_found:
+        return "nobody on the network knows it";
+    case netware_not_licensed:
+        return "one of its servers has no licence left";
     default:
         return "ready";
     }

@@ -28,7 +28,19 @@ enum NetwareStatus : uint32_t {
     netware_no_connection = 29,
     netware_print_server_left = 30,
     netware_connection_lost = 31,
-    netware_no_tree = 39, // there is no login to directory trees
+    netware_no_room = 38, // for another server of the tree
+    netware_no_tree = 39, // the tree refuses the login, or the card knows none
+    netware_not_authenticated = 40,
+    netware_tree_password_not_changed = 41,
+    netware_server_has_no_key = 43,
+    netware_name_not_found = 44,
+    netware_server_has_no_name = 45,
+    netware_not_in_tree = 46, // the print server
+    netware_no_printers = 47, // that the tree knows for it
+    netware_printer_has_no_queue = 49,
+    netware_printer_not_found = 50,
+    netware_tree_not_found = 56,
+    netware_not_licensed = 57,
 };
 
 uint32_t mapNovErrorCodes(uint32_t status);          // the number that is shown

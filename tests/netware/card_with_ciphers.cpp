@@ -3,8 +3,11 @@
 #include "board/card/card.h"
 #include "platform/image.h"
 #include "printsvc/netware/ciphers.h"
+#include "printsvc/netware/tree_keys.h"
 #include "service/shutdown.h"
 #include "texts/tables.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -31,7 +34,58 @@ std::string change(const vireo::PasswordHash& old_one, const vireo::PasswordHash
     return change;
 }
 
-constexpr vireo::NetwareCiphers ciphers{.hash = hash, .answer = answer, .change = change};
+// ------------------------------------------------------------------------------------------------------------------ trees
+
+template<size_t size>
+std::string text(const std::array<uint8_t, size>& bytes) {
+    return {bytes.begin(), bytes.end()};
+}
+
+std::string mixed(std::string_view text, std::string_view with) {
+    std::string mixed(text);
+    for (size_t i = 0; i < text.size(); ++i)
+        mixed[i] = char(text[i] ^ with[i % with.size()]);
+    return mixed;
+}
+
+std::string loginForServer(const vireo::TreeLogin& login) {
+    return text(login.secret) + std::string(login.question) + text(login.password);
+}
+
+std::string loginUnderSecret(const vireo::TreeLogin& login) {
+    return mixed(vireo::partOfKey(login.own_key, vireo::public_rsa_key, "NN"), text(login.secret));
+}
+
+std::optional<vireo::TreeIdentity> identity(const vireo::TreeLogin& login, std::string_view answer) {
+    const std::string plain = mixed(answer, text(login.secret));
+    vireo::TreeIdentity identity;
+    if (plain.size() < identity.ticket.size()) return {};
+    identity.private_key = plain.substr(identity.ticket.size());
+    std::copy_n(plain.begin(), identity.ticket.size(), identity.ticket.begin());
+    return identity;
+}
+
+std::optional<vireo::TreeProof> proof(const vireo::TreeIdentity& identity, std::string_view credential,
+                                      uint32_t random, std::string_view question) {
+    const std::string_view prime = vireo::partOfKey(identity.private_key, vireo::private_rsa_key, "PN");
+    vireo::TreeProof proof{
+        .text =
+            std::string(reinterpret_cast<const char*>(&random), sizeof random).append(question).append(prime)};
+    proof.text.append(credential);
+    if (prime.size() < proof.session.size() || question.size() != proof.question.size()) return {};
+    std::copy_n(prime.begin(), proof.session.size(), proof.session.begin());
+    std::ranges::copy(question, proof.question.begin());
+    return proof;
+}
+
+constexpr vireo::NetwareCiphers ciphers{.hash = hash,
+                                        .answer = answer,
+                                        .change = change,
+                                        .login_for_server = loginForServer,
+                                        .login_under_secret = loginUnderSecret,
+                                        .identity = identity,
+                                        .proof = proof,
+                                        .change_in_tree = change};
 
 } // namespace
 

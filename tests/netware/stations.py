@@ -36,6 +36,7 @@ class Wire:
         if self.capture:
             self.capture.write(struct.pack("<IHHiIII", 0xA1B2C3D4, 2, 4, 0, 0, 65535, 1))
         self.listeners = {}  # by IPX socket: called with (source, packet type, data)
+        self.others = {}  # stations with addresses of their own
         self.longest = 1500  # packet that gets through
         self.lose = self.double = 0  # one frame in so many, each way
         self.count = 0
@@ -46,7 +47,7 @@ class Wire:
     def every(self, seconds, action):
         self.timers.append([0, seconds, action])
 
-    def frame(self, packet, to):
+    def frame(self, packet, to, node):
         length = struct.pack(">H", len(packet))
         if self.frame_type == "ethernet":
             between = b"\x81\x37"
@@ -56,7 +57,7 @@ class Wire:
             between = struct.pack(">H", len(packet) + 3) + b"\xe0\xe0\x03"
         else:
             between = struct.pack(">H", len(packet) + 8) + b"\xaa\xaa\x03\0\0\0\x81\x37"
-        return (to + self.node + between + packet).ljust(60, b"\0")
+        return (to + node + between + packet).ljust(60, b"\0")
 
     def packet_in(self, frame):
         kind, = struct.unpack(">H", frame[12:14])
@@ -79,12 +80,13 @@ class Wire:
     def is_hit(self, one_in):
         return one_in and self.count % one_in == 0
 
-    def send(self, to, own_socket, data, packet_type=4):
+    def send(self, to, own_socket, data, packet_type=4, own_node=None):
         """`to` is (network, node, socket)."""
         network, node, number = to
+        own_node = own_node or self.node
         header = struct.pack(">HHBB", 0xFFFF, 30 + len(data), 0, packet_type)
-        header += network + node + struct.pack(">H", number) + self.network + self.node + struct.pack(">H", own_socket)
-        frame = self.frame(header + data, node)
+        header += network + node + struct.pack(">H", number) + self.network + own_node + struct.pack(">H", own_socket)
+        frame = self.frame(header + data, node, own_node)
         self.record(frame)
         self.count += 1
         if self.is_hit(self.lose) or 30 + len(data) > self.longest:
@@ -103,9 +105,10 @@ class Wire:
             return
         number, = struct.unpack(">H", packet[16:18])
         source = packet[18:22], packet[22:28], struct.unpack(">H", packet[28:30])[0]
-        if packet[6:10] not in (self.network, b"\0" * 4, b"\xff" * 4) or packet[10:16] not in (self.node, EVERYBODY):
+        if packet[6:10] not in (self.network, b"\0" * 4, b"\xff" * 4):
             return
-        listener = self.listeners.get(number)
+        station = self if packet[10:16] in (self.node, EVERYBODY) else self.others.get(packet[10:16])
+        listener = station and station.listeners.get(number)
         if listener:
             listener(source, packet_type, packet[30:length])
 
@@ -143,6 +146,17 @@ class Wire:
         if not self.run(seconds, lambda: found):
             raise SystemExit("no card answers")
         return found[0]
+
+
+class Station:
+    """Another one on the same wire. It does not hear what is for everybody."""
+
+    def __init__(self, wire, node):
+        self.wire, self.node, self.network, self.listeners = wire, node, wire.network, {}
+        wire.others[node] = self
+
+    def send(self, to, own_socket, data, packet_type=4):
+        self.wire.send(to, own_socket, data, packet_type, self.node)
 
 
 class Spx:
@@ -336,6 +350,7 @@ class FileServer:
 
     ECHO = 0x4005
     SERVER, PRINT_SERVER, QUEUE = 0x0A000001, 0x0B000002, 0x0C000003
+    OWNER = 0x0D000004  # of all jobs, at every station
     OBJECTS = {SERVER: 4, PRINT_SERVER: 7, QUEUE: 3}
 
     def __init__(self, wire, name, folder, print_server, queue="PRINTQ"):
@@ -491,7 +506,7 @@ class FileServer:
         return value.ljust(128, b"\0") + b"\0\0"
 
     def do_23_1c(self, data):
-        return b"\x0d\0\0\4\0\1" + text("GUEST", 48)  # at every station
+        return struct.pack(">IH", self.OWNER, 1) + text("GUEST", 48)
 
     def do_23_1b(self, data):
         return b"\1\5\0\0\0"
@@ -522,7 +537,7 @@ class FileServer:
         wish = self.wishes.get(name, {})
         client = struct.pack(">HHH", 0, wish.get("copies", 1), wish.get("flags", 0x0800)).ljust(32, b"\0")
         client += text(wish.get("user", "GUEST"), 13) + text(name, 13) + text(name, 14) + text(wish.get("path", ""), 80)
-        head = struct.pack(">HIIIIII", 0, 0, 0, 0x05000000, 0, 0x0D000004, 0xFFFFFFFF) + b"\xff" * 6
+        head = struct.pack(">HIIIIII", 0, 0, 0, 0x05000000, 0, self.OWNER, 0xFFFFFFFF) + b"\xff" * 6
         head += bytes(wish.get("time", (126, 12, 23, 13, 5, 0))) + struct.pack(">IHHH", number, 0, 1, 0) + text(name, 14)
         head += struct.pack(">IIII", number, 0, 0, 0)
         return head + text(wish.get("description", name), 50) + client.ljust(152, b"\0")
