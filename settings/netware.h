@@ -21,6 +21,8 @@ enum NetwareMode : uint32_t { netware_none, netware_queue_server, netware_remote
 inline constexpr Setting<NetwareMode> key_netware_mode{0x0803004B};
 inline constexpr Setting<std::string> key_netware_unit_name{0x58030037}, key_nds_tree{0x58030038},
     key_nds_context{0x5803004A};
+// The print server's name in its tree, in wide letters behind its length in bytes. It is read and written in two parts.
+inline constexpr Key key_nds_name = 0x68030039, key_nds_name_rest = 0x6803003A;
 inline constexpr Setting<std::string> key_netware_print_server{0x58030040}; // of the remote printer
 inline constexpr Setting<uint32_t> key_netware_printer_number{0x48030041};
 inline constexpr Setting<uint32_t> key_ipx_network{0x08030048}; // as the network tells it

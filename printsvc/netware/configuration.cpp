@@ -141,6 +141,39 @@ int getText(void*, void* buffer, Key key, int size, int) {
     return 0;
 }
 
+// ---- the name in the tree: two parts of one block
+
+constexpr int first_part = 260, name_block = sizeof record.nds_name_length + sizeof record.nds_name;
+static_assert(offsetof(NetwareRecord, nds_name) == offsetof(NetwareRecord, nds_name_length) + 4);
+
+char* partOfName(Key key) {
+    return reinterpret_cast<char*>(&record.nds_name_length) + (key == key_nds_name ? 0 : first_part);
+}
+int sizeOfPart(Key key) {
+    return key == key_nds_name ? first_part : name_block - first_part;
+}
+
+int getNameInTree(void*, void* buffer, Key key, int size, int) {
+    std::memcpy(buffer, partOfName(key), size_t(std::min(size, sizeOfPart(key))));
+    return 0;
+}
+
+int checkNameInTree(Key key, const void*, int length) {
+    constexpr int shortest = 6;
+    return length >= shortest && length <= sizeOfPart(key) ? 0 : fail(error_dm_value);
+}
+
+int setNameInTree(void*, const void* value, Key key, int length, int) {
+    constexpr uint32_t shortest = 3;
+    if (creates) return 0;
+    std::memset(partOfName(key), 0, size_t(sizeOfPart(key)));
+    std::memcpy(partOfName(key), value, size_t(length));
+    if (record.nds_name_length < shortest || record.nds_name_length > sizeof record.nds_name)
+        record.nds_name_length = 0;
+    keepNetwareRecord(record);
+    return 0;
+}
+
 void setUnitName(std::string_view name) {
     next_server = 0;
     if (name.empty()) { // everything as it left the factory
@@ -156,6 +189,10 @@ void setUnitName(std::string_view name) {
     std::fill(std::begin(record.nds_name), std::end(record.nds_name), uint16_t{0});
     std::copy(full.begin(), full.end(), record.nds_name);
     record.nds_name_length = uint32_t(full.size() * 2 + 2);
+    const NetwareRecord whole = record; // so that the store knows how long they are
+    dmSetUniCode(key_nds_name, &whole.nds_name_length, first_part);
+    dmSetUniCode(key_nds_name_rest, reinterpret_cast<const char*>(&whole.nds_name_length) + first_part,
+                 name_block - first_part);
 }
 
 void becomeQueueServer() {
@@ -479,6 +516,9 @@ int nwCfgMgrInit() {
     if (dmGetStruct(key_frames_record, &frames) > 0 && frames.frame_type <= 4) frame_type = frames.frame_type;
     creates = true;
     const int result = keepSettings(settings);
+    for (const Key key : {key_nds_name, key_nds_name_rest})
+        dmCreateUniCode(key, getNameInTree, setNameInTree, checkNameInTree, partOfName(key), sizeOfPart(key),
+                        sizeOfPart(key), nullptr);
     creates = false;
     for (const Key key : frame_counters)
         dmCreateUint32(key, getFrameType, nullptr, nullptr, 0, nullptr, 2);

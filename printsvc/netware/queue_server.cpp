@@ -186,9 +186,9 @@ void QueueServer::findQueues(Server& server) {
 
 void QueueServer::lose(Server& server, NetwareStatus status) {
     if (!runs()) return;
-    server.status = status;
     for (Server& each : servers_) { // a tree is left as a whole
         if (&each != &server && !(each.in_tree && server.in_tree)) continue;
+        each.status = status;
         each.connection->disconnect();
         each.queues.clear();
     }
@@ -397,13 +397,12 @@ void QueueServer::tellTreeOfTrouble(PrinterTrouble trouble, const QueueJob* job)
 // ------------------------------------------------------------------------------------------------------------------ the task
 
 void QueueServer::showState() const {
-    enum : uint8_t { bindery_server = 1, tree_server = 2 };
     FileServerStatuses shown{.overall = overall_};
     FileServerStatus* next = shown.servers;
     for (const Server& server : servers_) {
         *next = {.nds_completion = server.in_tree ? server.in_tree->directoryCompletion() : 0,
                  .status = server.status,
-                 .type = uint8_t(server.in_tree ? tree_server : bindery_server),
+                 .type = server.in_tree ? tree_server : bindery_server,
                  .completion = server.connection->completion(),
                  .connection_status = server.connection->status()};
         server.name.copy(next->name, sizeof next->name - 1);

@@ -9,11 +9,13 @@
 
 namespace vireo {
 
+enum FileServerType : uint8_t { no_server = 0, bindery_server = 1, tree_server = 2 };
+
 // How the file servers are, for management: the overall status first, then those that there are.
 struct FileServerStatus {
     uint32_t nds_completion;
     uint32_t status; // NetwareStatus
-    uint8_t type;    // 0: none
+    FileServerType type;
     uint8_t completion, connection_status;
     char name[49];
 };

@@ -71,7 +71,9 @@ std::string unit(ConfigurationRequest request) {
     const FileServerStatuses statuses = key_file_server_statuses.find().value_or(FileServerStatuses{});
     const auto* const names = record.servers + (request == read_more_servers ? servers_in_record : 0);
     const auto* const states = statuses.servers + (request == read_more_servers ? servers_in_record : 0);
-    const auto statusOf = [&](int i) { return states[i].type ? char(states[i].status) : char(netware_starts); };
+    const auto statusOf = [&](int i) {
+        return char(states[i].type == bindery_server ? states[i].status : uint32_t(netware_starts));
+    };
 
     std::string bytes{char(request), char(is_remote)};
     bytes += is_remote ? char(key_remote_printer_status.find().value_or(netware_starts)) : statusOf(0);

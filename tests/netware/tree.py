@@ -212,6 +212,9 @@ class DirectoryServer(FileServer):
     def do_23_6f(self, data):
         return (0, b"") if self.client in self.signers and self.client in self.licensed else (0xD3, b"")
 
+    def do_23_7c(self, data):
+        return super().do_23_7c(data) if self.client in self.licensed else (0xD3, b"")
+
     def do_23_1f(self, data):
         return b"\1\0\5\0\0\0" if data == self.number(self.tree.USER) + bytes(4) and self.client in self.licensed else (0xFC, b"")
 
