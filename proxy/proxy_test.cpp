@@ -1,3 +1,4 @@
+#include "board/printer/host_sockets.h"
 #include "net/ipconfig/parameters.h"
 #include "platform/errors.h"
 #include "printerlink/test_printer.h"
@@ -136,6 +137,26 @@ TEST_F(Proxy, CallersReachThePrinter) {
     while (client.heard().empty())
         taskDelay(1);
     EXPECT_LT(tick64Get() - start, 5u) << "a short question does not wait for more";
+}
+
+// A question whose answer brings the next one keeps card and printer busy, as a fast connection does.
+TEST_F(Proxy, ABusyPrinterHearsItsOtherClients) {
+    bool heard = false;
+    int answers = 0;
+    const uint64_t give_up_at = tick64Get() + 5 * ticks_a_second;
+    std::function<void(uint32_t, std::string_view)> ask_again = [&](uint32_t, std::string_view) {
+        answers++;
+        if (!heard && tick64Get() < give_up_at) network().ask(0x06, "", ask_again);
+    };
+    kernel::setClock(kernel::Clock::real);
+    network().ask(0x06, "", ask_again);
+    wakePrinter();
+    ASSERT_TRUE(becomes([&] { return answers > 10; }));
+    printer::HostSockets sockets([&] { heard = true; });
+    const printer::HostSocketPtr server = sockets.listen();
+    const printer::HostSocketPtr client = sockets.connect("127.0.0.1:" + std::to_string(server->port()), false);
+    EXPECT_TRUE(becomes([&] { return heard; }));
+    EXPECT_LT(tick64Get(), give_up_at);
 }
 
 TEST_F(Proxy, ConnectionsComeAndGoWithoutATrace) {

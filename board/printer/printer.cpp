@@ -58,6 +58,7 @@ void Printer::run(void* self) {
         printer.called_.wait(int((wait + tick - 1) / tick));
         while (printer.called_.wait(0) == kernel::Semaphore::Result::taken) {
         }
+        kernel::yield(); // a busy card calls without a pause, and would keep out whoever watches the sockets
     }
 }
 
