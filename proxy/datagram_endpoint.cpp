@@ -28,7 +28,8 @@ int Xip2DgramEndpoint::bind(XipMessage& message) {
     XipAddress address;
     if (!message.readAddress(bind_address_at, &address) || address.storage.ss_family != transport_->family)
         return error_fault;
-    listen_port_ = address.port();
+    const bool has_port = transport_->family != family_ipx;
+    listen_port_ = has_port ? address.port() : 0;
     if (isReserved(listen_port_)) return error_address_not_available;
     if (message.word(queue_length_at) != 0) return xip_wrong_state;
     if (listen_port_ == name_service) address.setPort(printers_name_service);
@@ -37,7 +38,7 @@ int Xip2DgramEndpoint::bind(XipMessage& message) {
     if (vireo::bind(socket_, address.get(), address.length) < 0) return errno;
     bound_.length = sizeof bound_.storage;
     getsockname(socket_, bound_.get(), &bound_.length);
-    if (bound_.isAny()) manager_.setOwnHost(&bound_);
+    if (has_port && bound_.isAny()) manager_.setOwnHost(&bound_);
     message.writeAddress(bind_address_at, bound_);
     if (!hasOwnChannel()) {
         state_ = (state_ & state_created) | state_idle;
@@ -127,7 +128,7 @@ void Xip2DgramEndpoint::fromNetwork(int largest_frame) {
         header.append(uint32_t(from.length));
         header.append(uint32_t(count));
         std::string frame(reinterpret_cast<const char*>(header.data()), size_t(header.length()));
-        frame.append(reinterpret_cast<const char*>(from.get()), size_t(from.length));
+        frame.append(from.wireForm());
         frame.append(data + done, size_t(count));
         frames_.push_back(std::move(frame));
         done += count;

@@ -75,13 +75,12 @@ void Xip2Endpoint::information(XipMessage& message) const {
                        datagram_service = 3;
     const bool datagrams = transport_->type == socket_datagram;
     const uint32_t size = datagrams ? datagram_size : 0;
-    const uint32_t family_of_ipx = 6;
     message.setLength(XipMessage::header);
     for (const uint32_t word :
          {size, 0u, unspecified, unspecified,
           uint32_t(transport_->family == family_ipv6 ? sizeof(sockaddr_in6) : sizeof(sockaddr_in)), options,
           size, datagrams ? datagram_service : stream_service, state_, 0u,
-          transport_->family == family_ipx ? family_of_ipx : uint32_t(transport_->family)})
+          transport_->family == family_ipx ? uint32_t(xip_family_ipx) : uint32_t(transport_->family)})
         message.append(word);
 }
 
@@ -137,7 +136,7 @@ int Xip2Endpoint::ownName(std::string& name) const {
     XipAddress address;
     address.length = sizeof address.storage;
     if (getsockname(socket_, address.get(), &address.length) < 0) return errno;
-    name.assign(reinterpret_cast<const char*>(address.get()), size_t(address.length));
+    name = address.wireForm();
     return 0;
 }
 

@@ -37,6 +37,12 @@ void XipAddress::setHost(std::string_view host) {
     std::memcpy(storage.ss_data + (isIpv6() ? 6 : 2), host.data(), host.size());
 }
 
+std::string XipAddress::wireForm() const {
+    std::string bytes(reinterpret_cast<const char*>(&storage), size_t(length));
+    if (storage.ss_family == family_ipx) bytes[1] = char(xip_family_ipx);
+    return bytes;
+}
+
 bool XipAddress::isAny() const {
     const std::string_view bytes = host();
     return std::all_of(bytes.begin(), bytes.end(), [](char byte) { return byte == 0; });
@@ -87,14 +93,15 @@ bool XipMessage::readAddress(int at, XipAddress* address) const {
     address->length = int(length);
     std::memcpy(static_cast<void*>(&address->storage), bytes.data(), length);
     address->storage.ss_len = uint8_t(length);
-    return address->storage.ss_family == (length == sizeof(sockaddr_in6) ? family_ipv6 : family_ipv4) ||
-           address->storage.ss_family == family_ipx;
+    if (length == sizeof(sockaddr_in6)) return address->storage.ss_family == family_ipv6;
+    if (address->storage.ss_family == xip_family_ipx) address->storage.ss_family = family_ipx;
+    return address->storage.ss_family == family_ipv4 || address->storage.ss_family == family_ipx;
 }
 
 void XipMessage::writeAddress(int at, const XipAddress& address) {
     length_ = at;
     append(uint32_t(address.length));
-    append({reinterpret_cast<const char*>(&address.storage), size_t(address.length)});
+    append(address.wireForm());
 }
 
 } // namespace vireo

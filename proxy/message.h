@@ -7,6 +7,7 @@
 #include "net/sockets/socket_address.h"
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 namespace vireo {
@@ -54,10 +55,13 @@ enum XipError : int {
 };
 uint8_t xipWireError(int error); // of either kind
 
-// An address as the sockets take it, and as it travels.
+// An address as the sockets take it, and as it travels: there the IPX family has another number.
+inline constexpr uint8_t xip_family_ipx = 6;
 struct XipAddress {
     sockaddr_storage storage;
     int length = 0;
+
+    std::string wireForm() const;
 
     const sockaddr* get() const { return reinterpret_cast<const sockaddr*>(&storage); }
     sockaddr* get() { return reinterpret_cast<sockaddr*>(&storage); }

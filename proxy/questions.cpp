@@ -2,6 +2,7 @@
 
 #include "datastore/data_access.h"
 #include "datastore/tm.h"
+#include "net/ipx/socket.h"
 #include "net/resolver/resolver.h"
 #include "net/sockets/names.h"
 #include "net/stack/interface.h"
@@ -277,6 +278,20 @@ int setConfiguration(std::string_view data) {
     return session.commit() < 0 ? refused : done;
 }
 
+// How many there are, and the number of the IPX network behind each way to frame a packet.
+int ipxNetworks(const Fact&, std::string_view, std::string& answer) {
+    const int any = socket(family_ipx, socket_datagram, 0);
+    if (any < 0) return failed;
+    add(answer, ipx_frame_types);
+    for (uint8_t type = 1; type <= ipx_frame_types; type++) {
+        sockaddr_nw address{.snw_frame_type = type};
+        ioctl(any, ipx_get_address, &address);
+        addRaw(answer, address.snw_network);
+    }
+    close(any);
+    return done;
+}
+
 // --------------------------------------------------------------------------------------------------------- look-ups
 
 int hostByName(const Fact&, std::string_view question, std::string& answer) {
@@ -430,6 +445,7 @@ constexpr Fact facts[] = {
     {0x19, 0, ipv4Configuration, 24},
     {0x1A, key_appletalk_name, text, 33},
     {0x1D, key_location, text, 256},
+    {0x1E, 0, ipxNetworks, 20},
     {0x1F, key_primary_wins, socketAddress, 16},
     {0x20, key_port_closed, portStatus, 4},
     {0x21, 0, hostByName, 256},

@@ -27,7 +27,6 @@ uint16_t portNumber(std::string_view text) { // 0: it is none
     return error == std::errc() && end == text.data() + text.size() ? port : 0;
 }
 
-// A web port that the card has itself is replaced by one other port, where the card leads callers of both families.
 bool mayBeTheCards(uint16_t port) {
     constexpr uint16_t last_system_port = 999, other_web_port = 7627;
     return port <= last_system_port || port == other_web_port;
@@ -48,6 +47,13 @@ struct Bridge::Listener {
     bool datagram;
     std::vector<CardNetwork::PortPtr> ports; // of the card: for IPv4, and for IPv6
     std::vector<Peer> peers;
+
+    // The card replaces a port that it has itself by one other, and leads callers of both families there.
+    bool wants(const CardNetwork::Port& at_card) const {
+        const CardNetwork::Port& first = *ports.front();
+        return at_card.transport != CardNetwork::tcp6 || !mayBeTheCards(port) ||
+               (first.isOpen() && !first.isReplaced());
+    }
 };
 
 struct Bridge::Way {
@@ -142,7 +148,7 @@ std::string Bridge::connect(std::string_view rest) {
 void Bridge::openPorts() {
     for (const auto& listener : listeners_)
         for (const CardNetwork::PortPtr& port : listener->ports)
-            if (!port->isOpen() && !port->error) network_.open(port);
+            if (!port->isOpen() && !port->error && listener->wants(*port)) network_.open(port);
 }
 
 std::string Bridge::listen(std::string_view rest) {
@@ -170,7 +176,6 @@ std::string Bridge::listen(std::string_view rest) {
     listener.datagram = datagram;
     for (const auto transport :
          {datagram ? CardNetwork::udp : CardNetwork::tcp, datagram ? CardNetwork::udp6 : CardNetwork::tcp6}) {
-        if (transport == CardNetwork::tcp6 && mayBeTheCards(port)) continue;
         const auto at_card = std::make_shared<CardNetwork::Port>();
         at_card->number = port;
         at_card->transport = transport;

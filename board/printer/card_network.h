@@ -95,12 +95,13 @@ public:
         std::function<void(ConnectionPtr)> onCaller; // of streams
         std::function<void(std::string_view from, std::string_view data)> onDatagram;
         bool isOpen() const { return open_; }
+        bool isReplaced() const { return replaced_; } // the card has the number itself, and leads callers on
 
     private:
         friend class CardNetwork;
         uint32_t handle_ = 0, card_id_ = 0;
         uint16_t channel_ = 0;
-        bool open_ = false, unwanted_ = false;
+        bool open_ = false, replaced_ = false, unwanted_ = false;
         std::string datagram_;             // the pieces so far
         std::deque<std::string> outgoing_; // frames
         int sending_ = 0;

@@ -518,6 +518,7 @@ void CardNetwork::advance(Port& port, const Message& message) {
     case bind_acknowledged:
         port.error = message.error();
         port.open_ = !port.error;
+        port.replaced_ = socketHost(message.from(0x18, message.at(0x14))) == "127.0.0.1";
         if (port.unwanted_ && port.open_)
             return close(
                 *std::find_if(ports_.begin(), ports_.end(), [&](auto& each) { return each.get() == &port; }));
