@@ -8,6 +8,22 @@ static bool continues(char byte) {
     return (byte & 0xC0) == 0x80;
 }
 
+bool isUtf8(std::string_view text) {
+    for (size_t i = 0; i < text.size();) {
+        const auto byte = static_cast<uint8_t>(text[i]);
+        const size_t length = byte < 0x80                   ? 1
+                              : byte >= 0xC2 && byte < 0xE0 ? 2
+                              : byte >= 0xE0 && byte < 0xF0 ? 3
+                              : byte >= 0xF0 && byte < 0xF5 ? 4
+                                                            : 0;
+        if (length == 0 || i + length > text.size()) return false;
+        for (size_t k = 1; k < length; ++k)
+            if ((static_cast<uint8_t>(text[i + k]) & 0xC0) != 0x80) return false;
+        i += length;
+    }
+    return true;
+}
+
 int nlsConvertUnicodeUTF8ToUnicodeUCS2(std::string_view text, uint16_t* code_point) {
     constexpr uint16_t broken = ' ';
     *code_point = 0;

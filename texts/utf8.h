@@ -12,6 +12,8 @@
 
 namespace vireo {
 
+bool isUtf8(std::string_view text); // without broken sequences
+
 // One character of up to three bytes; returns how many it took, 0 at the end.
 int nlsConvertUnicodeUTF8ToUnicodeUCS2(std::string_view text, uint16_t* code_point);
 std::string nlsConvertUnicodeUCS2ToUnicodeUTF8(uint16_t code_point);

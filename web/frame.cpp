@@ -312,7 +312,8 @@ const char* resultPage(EwsContext* context) {
     return page(context, path < next.size() ? next.c_str() + path : "/success_result.htm");
 }
 std::string nextPage(EwsContext* context) {
-    return withToolbox(context, stateOf(context).next);
+    const std::string& next = stateOf(context).next;
+    return withToolbox(context, next.empty() ? "/tcp_summary.htm" : next);
 }
 
 int errorStatus(EwsContext* context) {

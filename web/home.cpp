@@ -221,10 +221,13 @@ std::string getUpTime() {
     return std::to_string(days) + (days == 1 ? " day, " : " days, ") + text;
 }
 
+bool isWebAddress(std::string_view text) {
+    return text.starts_with("http://") || text.starts_with("https://");
+}
 std::string getSupportInfo(Key key) {
     const std::string text = dmGetText(key);
     const bool is_link = key == key_product_support_link || key == key_technical_support_link;
-    return is_link && !text.starts_with("http://") && !text.starts_with("https://") ? "" : text;
+    return is_link && !isWebAddress(text) ? "" : text;
 }
 
 bool isAnySupportInfoAvailable() {

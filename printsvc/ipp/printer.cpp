@@ -5,6 +5,7 @@
 #include "settings/names.h"
 #include "settings/printer.h"
 #include "settings/snmp.h"
+#include "texts/utf8.h"
 
 #include <algorithm>
 #include <strings.h>
@@ -27,22 +28,6 @@ enum Operation : uint16_t {
 bool isOneOf(const std::string& text, std::initializer_list<const char*> all) {
     return std::any_of(all.begin(), all.end(),
                        [&](const char* one) { return strcasecmp(one, text.c_str()) == 0; });
-}
-
-bool isUtf8(std::string_view text) {
-    for (size_t i = 0; i < text.size();) {
-        const auto byte = static_cast<uint8_t>(text[i]);
-        const size_t length = byte < 0x80                   ? 1
-                              : byte >= 0xC2 && byte < 0xE0 ? 2
-                              : byte >= 0xE0 && byte < 0xF0 ? 3
-                              : byte >= 0xF0 && byte < 0xF5 ? 4
-                                                            : 0;
-        if (length == 0 || i + length > text.size()) return false;
-        for (size_t k = 1; k < length; ++k)
-            if ((static_cast<uint8_t>(text[i + k]) & 0xC0) != 0x80) return false;
-        i += length;
-    }
-    return true;
 }
 
 // What follows the host's name.

@@ -10,6 +10,7 @@ import tempfile
 import time
 
 failures = 0
+address, plain_port, secure_port = "127.0.0.1", 8080, 8443  # of the card's web server
 
 
 def check(what, passed, details=""):
@@ -60,8 +61,8 @@ class Answer:
 def ask(path, method="GET", headers={}, body=None, secure=False, port=None):
     """One request on a connection of its own; None when it is dropped without an answer."""
     anyone = ssl._create_unverified_context()
-    connection = (http.client.HTTPSConnection("127.0.0.1", port or 8443, timeout=20, context=anyone) if secure
-                  else http.client.HTTPConnection("127.0.0.1", port or 8080, timeout=20))
+    connection = (http.client.HTTPSConnection(address, port or secure_port, timeout=20, context=anyone) if secure
+                  else http.client.HTTPConnection(address, port or plain_port, timeout=20))
     try:
         connection.request(method, path, body, headers)
         return Answer(connection.getresponse())

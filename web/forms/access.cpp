@@ -108,6 +108,7 @@ const char* ewaFormSubmit_aclForm(EwsContext* context, aclForm* form) {
     static constexpr char page[] = "/acl.html";
     if (*form->Hide) return passAccessStep(context, *form, page);
     if (!(form->status.Apply & field_posted)) return isCancelled(*form) ? page : nullptr;
+    if (!allPosted(form->acllist.row[0].status.ip)) return nullptr;
     return changeSettings(context, page, [&](SessionValues& session) {
         noteTyped(context, "aclCheckOn", std::to_string(form->aclCheckOn));
         if (form->aclCheckOn == key_web_checks_access.get())
@@ -287,6 +288,10 @@ int ewaFormServe_snmpcredsForm(EwsContext* context, snmpcredsForm* form) {
 const char* ewaFormSubmit_snmpcredsForm(EwsContext* context, snmpcredsForm* form) {
     const bool of_management = form->status.Apply & field_posted;
     if (!of_management && !(form->status.Applie & field_posted)) return nullptr;
+    const auto& status = form->status;
+    if (!allPosted(status.snmpv1v2config, status.setcomm, status.confsetcomm, status.getcomm,
+                   status.confgetcomm))
+        return nullptr;
     if (of_management) noteTyped(context, "mgmt", "");
     const std::pair<const char*, std::string> typed[] = {
         {"snmpv1v2config", std::to_string(form->snmpv1v2config)},

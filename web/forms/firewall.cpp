@@ -169,7 +169,8 @@ static const char* applyRules(EwsContext* context, const IPsecmain& form) {
 }
 
 const char* ewaFormSubmit_IPsecmain(EwsContext* context, IPsecmain* form) {
-    if (isPressed(form->status.ipsec_apply)) return applyRules(context, *form);
+    if (isPressed(form->status.ipsec_apply))
+        return allPosted(form->status.action_list) ? applyRules(context, *form) : nullptr;
     if (isPressed(form->status.ipsec_cancel)) return main_page;
     if (isPressed(form->status.ipsec_advanced)) return "/ipsec_advanced.htm";
     const int rules = firewallRules();

@@ -48,6 +48,15 @@ int ewaFormServe_httpmgmtForm(EwsContext* context, httpmgmtForm* form) {
     return showSettings(context, https, *form);
 }
 
+static const char* refuseNoVersion(EwsContext* context, const httpmgmtForm& form) {
+    noteTyped(context, "encryptall", std::to_string(form.encryptall));
+    noteTyped(context, "encStrength", std::to_string(form.encStrength));
+    for (const auto& field : https)
+        if (field.facts.bit) noteTyped(context, field.facts.control, "0");
+    refuse(context, "TLS12", text_web_tls_versions, ztwebGetNlsStr(context, text_web_tls_needed));
+    return https_page;
+}
+
 static const char* passHttpsStep(EwsContext* context, const httpmgmtForm& form) {
     const bool wants_certificate =
         isPressed(form.status.Secwizardconfig) && continueWizard(context, form.Hide, WizardKind::security);
@@ -55,10 +64,7 @@ static const char* passHttpsStep(EwsContext* context, const httpmgmtForm& form) 
         if (const auto answer = leaveStep(context, form, https_page)) return *answer;
     const uint32_t versions =
         (form.TLS12 ? tls_1_2 : 0u) | (form.TLS11 ? tls_1_1 : 0u) | (form.TLS10 ? tls_1_0 : 0u);
-    if (!versions) {
-        refuse(context, "TLS12", text_web_tls_versions, ztwebGetNlsStr(context, text_web_tls_needed));
-        return https_page;
-    }
+    if (!versions) return refuseNoVersion(context, form);
     choices.set(key_tls_versions, versions);
     for (const Choice& strength : strengths)
         if (strength.option == form.encStrength) choices.set(key_cipher_strength, strength.value);
@@ -72,10 +78,12 @@ const char* ewaFormSubmit_httpmgmtForm(EwsContext* context, httpmgmtForm* form) 
     if (*form->Hide) return passHttpsStep(context, *form);
     if (form->status.Httpstdaloneconfig & field_posted)
         return beginCertificates(context, CertificateTarget::identity, https_page);
+    if (form->status.Apply & field_posted) {
+        if (!allPosted(form->status.encStrength)) return nullptr;
+        if (!form->TLS12 && !form->TLS11 && !form->TLS10) return refuseNoVersion(context, *form);
+    }
     const char* result = applySettings(context, https, *form, https_page, [&](SessionValues& session) {
         noteTyped(context, "encryptall", std::to_string(form->encryptall));
-        if (!form->TLS12 && !form->TLS11 && !form->TLS10)
-            refuse(context, "TLS12", text_web_tls_versions, ztwebGetNlsStr(context, text_web_tls_needed));
         if (form->encryptall != (key_https_state.get() == https_required))
             session.set(key_https_state, form->encryptall ? https_required : https_allowed);
     });

@@ -144,6 +144,8 @@ int ewaFormServe_LpdForm(EwsContext* context, LpdForm* form) {
 // Strings first: the queues name them.
 const char* ewaFormSubmit_LpdForm(EwsContext* context, LpdForm* form) {
     if (!(form->status.Apply & field_posted)) return isCancelled(*form) ? lpd_page : nullptr;
+    if (!allPosted(form->queueinputrepeat.row[0].status.qName5, form->queuestrrepeat.row[0].status.String1))
+        return nullptr;
     return changeSettings(context, lpd_page, [&](SessionValues& session) {
         stageStrings(context, *form, session);
         stageQueues(context, *form, session);

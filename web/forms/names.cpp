@@ -118,8 +118,10 @@ const char* ewaFormSubmit_NetidForm(EwsContext* context, NetidForm* form) {
             stageNames(context, *form, session);
         else if (status.Add & field_posted)
             addSuffix(context, form->DNSSuffix, session);
-        else if (status.DNSSuffix_list & field_posted)
-            resolverSetTmSuffix(session, form->DNSSuffix_list, "");
+        else if ((status.DNSSuffix_list & field_posted) &&
+                 resolverSetTmSuffix(session, form->DNSSuffix_list, "") != 0)
+            refuse(context, "DNSSuffix_list", text_web_suffix_list,
+                   ztwebGetNlsStr(context, text_web_cannot_be));
     });
 }
 

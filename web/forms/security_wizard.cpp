@@ -151,6 +151,8 @@ const char* ewaFormSubmit_levelForm(EwsContext* context, levelForm* form) {
 }
 
 void presetLevel() {
+    const bool is_basic = choices.level == SecurityLevel::basic; // where the password is the community's name
+    if (std::exchange(choices.preset, choices.level) == choices.level && !is_basic) return;
     choices.words.clear();
     choices.set_community.reset();
     choices.get_community.reset();
@@ -159,7 +161,6 @@ void presetLevel() {
     choices.old_snmp_reads = isSnmpv1v2ReadOnly();
     choices.snmp_v3 = isSnmpv3Enabled();
     if (isCustom()) return;
-    const bool is_basic = choices.level == SecurityLevel::basic;
     for (const Key key : {Key(key_telnet_enabled), Key(key_ftp_download), Key(key_remote_configuration)})
         choices.set(key, is_basic);
     if (!is_basic) choices.set(key_https_state, https_required);

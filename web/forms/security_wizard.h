@@ -28,7 +28,7 @@ enum class SecurityLevel { none, basic, enhanced, custom };
 struct Dot1xChoice; // web/forms/dot1x.h
 
 struct SecurityChoices {
-    SecurityLevel level = SecurityLevel::none;
+    SecurityLevel level = SecurityLevel::none, preset = SecurityLevel::none;
 
     // Settings that are words: as chosen, or else as they are.
     uint32_t word(Key key) const;
@@ -66,7 +66,7 @@ std::optional<const char*> leaveStep(http::EwsContext* context, const Form& form
     return {};
 }
 
-void presetLevel(); // what the level means, once the password is known
+void presetLevel(); // what the level means, once the password is known; who comes back to it keeps his choices
 
 // ------------------------------------------------------------------------------------------------------- for the pages
 
