@@ -38,7 +38,6 @@ inline constexpr Setting<uint32_t> key_max_start{0x88360005};
 inline constexpr Setting<bool> key_needs_authentication{
     0x88360006}; // 0: a switch that never asks counts as an open one
 inline constexpr Setting<uint32_t> key_tunnel_authentication{0x88360042};
-inline constexpr Setting<uint32_t> key_failover_timer{0x8801800D};
 
 inline constexpr Setting<bool> key_dot1x_initialise{0x08360012}; // written 1: start anew
 
@@ -60,7 +59,9 @@ inline constexpr Setting<bool> key_authenticator_seen{0x08360051}; // somebody s
 inline constexpr Setting<uint32_t> key_dot1x_version{0x08360031};
 inline constexpr Key key_dot1x_capabilities = 0x28360032;      // one byte
 inline constexpr Setting<uint32_t> key_eap_method{0x08360044}; // in use: 4, 13 TLS, 17 LEAP, 25 PEAP
-inline constexpr Key key_dot1x_counters = 0x08360034;          // ten keys, one behind the other
+inline constexpr Setting<uint32_t> key_failover_timer{
+    0x8801800D};                                      // 1: a switch that does not ask opens the port
+inline constexpr Key key_dot1x_counters = 0x08360034; // ten keys, one behind the other
 inline constexpr Setting<uint32_t> key_eapol_last_version{0x0836003E};
 inline constexpr Key key_eapol_last_source = 0x1036003F,
                      key_eapol_destination = 0x10360015; // station addresses

@@ -84,7 +84,7 @@ private:
     void logOff() override;
     void forgetLogin() override { supplicant_.enable(false); }
     void warn(bool not_authorised) override;
-    void tellWhenNobodyAsks(bool on) override { supplicant_.tellWhenNobodyAsks(on); }
+    void tellWhenNobodyAsks(bool on) override;
 
     static void requestPort(int request);
     void openSocket();
@@ -105,6 +105,7 @@ private:
     uint8_t method_type_ = 0;
     int socket_ = -1;
     uint64_t next_second_ = 0, settings_due_ = 0; // ticks; 0: not at all
+    bool login_changed_ = false;                  // with the settings that are due
     bool was_authorised_ = false, had_failed_ = false;
 };
 
@@ -278,6 +279,11 @@ void Dot1x::warn(bool not_authorised) {
         statusClear(key_port_warning, warning_not_authorised);
 }
 
+void Dot1x::tellWhenNobodyAsks(bool on) {
+    publishFact(key_failover_timer, dot1x_facts.failover_timer, on);
+    supplicant_.tellWhenNobodyAsks(on);
+}
+
 void Dot1x::onMacState(uint32_t state) {
     switch (state) {
     case mac_guarded:
@@ -297,7 +303,10 @@ void Dot1x::onMacState(uint32_t state) {
 
 void Dot1x::onChange(const Notification& change) {
     // One commit writes up to six settings, and the page that says so must get out before the port shuts.
-    const auto soon = [&] { settings_due_ = tick64Get() + static_cast<uint64_t>(sysClkRateGet()); };
+    const auto soon = [&] {
+        settings_due_ = tick64Get() + static_cast<uint64_t>(sysClkRateGet());
+        login_changed_ |= change.key != key_dot1x_failure_action;
+    };
     switch (change.key) {
     case key_port_mac_state:
         return onMacState(change.value);
@@ -330,7 +339,12 @@ void Dot1x::passSeconds() {
     }
     if (settings_due_ && tick64Get() >= settings_due_) {
         settings_due_ = 0;
-        guard_.settingsChanged(key_dot1x_enabled.get(), key_dot1x_failure_action.get());
+        const bool is_on = key_dot1x_enabled.get();
+        const Dot1xFailure action = key_dot1x_failure_action.get();
+        if (std::exchange(login_changed_, false) || guard_.state() != PortGuard::State::open)
+            guard_.settingsChanged(is_on, action);
+        else
+            guard_.setUp(is_on, action); // for the next time
     }
     if (supplicant_.waits() && !next_second_) next_second_ = tick64Get() + second;
 }
@@ -350,6 +364,7 @@ void Dot1x::followLogin() {
 }
 
 void Dot1x::run() {
+    if (key_dot1x_user.get().empty()) key_dot1x_user.set(key_host_name.get());
     Waiter waiter{key_port_mac_state,     key_driver_restarts, key_dot1x_initialise,
                   key_device_certificate, key_trusted_ca,      key_tls_versions};
     waiter.follow(settings_of_login);

@@ -16,7 +16,10 @@ std::optional<std::string> PeapTunnel::answer(std::string_view packet) {
     const auto at = [&](size_t place) {
         return place < packet.size() ? static_cast<uint8_t>(packet[place]) : uint8_t{0};
     };
-    if (packet.size() == header && (at(0) == eap_success || at(0) == eap_failure)) return {};
+    if (packet.size() == header) {
+        host_.log(at(0) == eap_success ? LogMessage::gtc_good : LogMessage::gtc_failed);
+        return {};
+    }
     const bool has_header =
         at(0) == eap_request && packet.size() > header && loadBig16(packet.data() + 2) == packet.size();
     const uint8_t type = has_header ? at(header) : at(0);

@@ -52,7 +52,6 @@ constexpr SettingFacts settings[] = {
     {.key = key_max_start, .initial = 3},
     {.key = key_needs_authentication, .initial = 1},
     {.key = key_tunnel_authentication, .initial = 15, .least = 15},
-    {.key = key_failover_timer, .most = 3},
     {.key = key_dot1x_initialise},
     {.key = key_authenticator_seen},
     {.key = key_eapol_destination, .size = 6, .initial_bytes = {"\x01\x80\xC2\0\0\x03", 6}},
@@ -72,6 +71,7 @@ const struct {
     {key_dot1x_version, &dot1x_facts.protocol_version},
     {key_eapol_last_version, &dot1x_facts.last_version},
     {key_eap_method, &dot1x_facts.method},
+    {key_failover_timer, &dot1x_facts.failover_timer},
 };
 
 // --------------------------------------------------------------------------------------------- what must fit together

@@ -17,6 +17,7 @@ struct Dot1xFacts {
     EapolCounters counters;
     uint32_t state = supplicant_disconnected, authorised = 0, in_progress = 0, ready = 0, manager_ready = 0;
     uint32_t last_version = 0, protocol_version = 1, method = 0, port_enabled = 0, logged_on = 0;
+    uint32_t failover_timer = 0;
     uint8_t last_source[6] = {};
 };
 extern Dot1xFacts dot1x_facts;
