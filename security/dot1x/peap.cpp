@@ -4,11 +4,12 @@
 #include "platform/bytes.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace vireo {
 
 void PeapTunnel::failed() {
-    if (has_answered_) host_.log(LogMessage::bad_password);
+    if (std::exchange(has_answered_, false)) host_.log(LogMessage::bad_password);
 }
 
 std::optional<std::string> PeapTunnel::answer(std::string_view packet) {
