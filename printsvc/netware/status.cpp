@@ -1,5 +1,6 @@
 #include "printsvc/netware/status.h"
 
+#include "printsvc/netware/ciphers.h"
 #include "settings/netware.h"
 
 #include <algorithm>
@@ -32,7 +33,8 @@ const char* netwareStatusText(NetwareStatus status) {
     case netware_no_such_object:
         return "it has no print server of this unit's name";
     case netware_wrong_password:
-        return "it refuses the print server's password";
+        return netware_ciphers ? "it refuses the print server's password"
+                               : "it refuses the login without a password";
     case netware_refused:
         return "it refuses the login, or wants signed packets";
     case netware_password_not_changed:

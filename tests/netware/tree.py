@@ -82,7 +82,7 @@ class Tree:
 
 
 class DirectoryServer(FileServer):
-    PIECE = 300  # of an answer
+    PIECE = 100  # of an answer
 
     def __init__(self, wire, called, tree, folder):
         super().__init__(wire, called, folder, "none", tree.QUEUE)
@@ -133,7 +133,7 @@ class DirectoryServer(FileServer):
             return NO_SUCH_ENTRY
         where = self.tree.objects[called][2]
         if not where or self.called in where:
-            return struct.pack("<I", 1) + self.number(called)
+            return struct.pack("<I", 1) + self.number(called) + bytes(4)
         if flags == 0x51:
             return NO_SUCH_ENTRY
         addresses = struct.pack("<I", 8) + field(b"\x02\x0c\x0a\0\0\1") + struct.pack("<II", 0, 12) + self.tree.servers[where[0]].address
