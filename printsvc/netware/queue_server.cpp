@@ -133,9 +133,12 @@ void QueueServer::searchServers() {
     retry_at_ = inSeconds(seconds_until_retry);
     std::vector<std::string> names;
     for (Server& server : servers_) {
-        if (server.in_tree || server.connection->isConnected()) continue;
+        if (server.connection->isConnected()) continue;
         server.status = netware_looks_for_server;
-        names.push_back(server.name);
+        if (server.in_tree)
+            seeks_tree_ = true;
+        else
+            names.push_back(server.name);
     }
     const bool has_any =
         std::ranges::any_of(servers_, [](const Server& each) { return each.connection->isConnected(); });
@@ -397,7 +400,8 @@ void QueueServer::tellTreeOfTrouble(PrinterTrouble trouble, const QueueJob* job)
 // ------------------------------------------------------------------------------------------------------------------ the task
 
 void QueueServer::showState() const {
-    FileServerStatuses shown{.overall = overall_};
+    const bool is_overall = tree_status_ == netware_tree_not_found || tree_status_ == netware_no_room;
+    FileServerStatuses shown{.overall = is_overall ? tree_status_ : overall_};
     FileServerStatus* next = shown.servers;
     for (const Server& server : servers_) {
         *next = {.nds_completion = server.in_tree ? server.in_tree->directoryCompletion() : 0,
@@ -408,7 +412,7 @@ void QueueServer::showState() const {
         server.name.copy(next->name, sizeof next->name - 1);
         ++next;
     }
-    const bool has_trouble = tree_status_ != netware_starts && tree_status_ != netware_logged_in;
+    const bool has_trouble = !is_overall && tree_status_ != netware_starts && tree_status_ != netware_logged_in;
     if (has_trouble && next != std::end(shown.servers)) {
         *next = {.nds_completion = tree_.completion(), .status = tree_status_, .type = tree_server};
         std::string_view(netwareRecord().tree).copy(next->name, sizeof next->name - 1);

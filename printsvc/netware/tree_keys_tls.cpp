@@ -26,7 +26,8 @@ std::string encryptWith(std::string_view public_key, std::string_view text) {
                  exponent = numberFrom(partOfKey(public_key, public_rsa_key, "EN"));
     const std::unique_ptr<BN_CTX, FreeNumber> context(BN_CTX_new());
     const size_t size = modulus ? size_t(BN_num_bytes(modulus.get())) : 0;
-    if (size < smallest_modulus || size > largest_modulus || !BN_is_odd(modulus.get()) || !exponent || !context)
+    if (size < smallest_modulus || size > largest_modulus || !BN_is_odd(modulus.get()) || !exponent ||
+        BN_is_zero(exponent.get()) || !context)
         return {};
     std::string encrypted;
     for (size_t at = 0; at < text.size(); at += size - 1) { // so that each block is less than the modulus

@@ -92,7 +92,8 @@ class DirectoryServer(FileServer):
         self.names[self.QUEUE] = tree.QUEUE
         self.OWNER = struct.unpack(">I", self.number(tree.USER))[0]
         self.logins = {}  # what was asked, by client
-        self.licensed, self.logged_in = set(), 0
+        self.licensed, self.attached, self.logged_in = set(), set(), 0
+        self.is_halted = False  # the queue
         self.rest = b""
 
     def hear_sap(self, source, _, data):
@@ -210,10 +211,15 @@ class DirectoryServer(FileServer):
         return b""
 
     def do_23_6f(self, data):
-        return (0, b"") if self.client in self.signers and self.client in self.licensed else (0xD3, b"")
+        if self.client not in self.signers or self.client not in self.licensed:
+            return 0xD3, b""
+        if self.is_halted:
+            return 0xDA, b""
+        self.attached.add(self.client)
+        return b""
 
     def do_23_7c(self, data):
-        return super().do_23_7c(data) if self.client in self.licensed else (0xD3, b"")
+        return super().do_23_7c(data) if self.client in self.licensed & self.attached else (0xD3, b"")
 
     def do_23_1f(self, data):
         return b"\1\0\5\0\0\0" if data == self.number(self.tree.USER) + bytes(4) and self.client in self.licensed else (0xFC, b"")
@@ -224,3 +230,4 @@ class DirectoryServer(FileServer):
     def restart(self):
         super().restart()
         self.licensed.clear()
+        self.attached.clear()
