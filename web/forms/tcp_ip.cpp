@@ -153,13 +153,15 @@ static void stageManualIpv6(EwsContext* context, const TCPv6Form& form, SessionV
     wanted.state = static_cast<int8_t>(form.Ipv6_Manual);
     const char* end = form.Prefix_length + std::strlen(form.Prefix_length);
     const auto [stop, error] = std::from_chars(form.Prefix_length, end, wanted.prefixLength);
-    if (error != std::errc() || stop != end || wanted.prefixLength > 128)
+    const bool is_prefix = error == std::errc() && stop == end && wanted.prefixLength <= 128;
+    if (!is_prefix)
         refuse(context, "Prefix_length", text_web_prefix_length, ztwebGetNlsStr(context, text_web_prefix_bad));
     const bool is_address = ipv6FromText(form.Manual_Ipv6, wanted.address);
     if (is_address && !std::memcmp(&wanted, &present, sizeof wanted)) return;
     const bool is_known =
         std::memcmp(wanted.address, present.address, sizeof wanted.address) && isOneOfOurs(wanted.address);
-    if (!is_address || is_known || session.set(key_ipv6_address_request, &wanted, sizeof wanted, 0) < 0)
+    if (!is_address || is_known ||
+        (is_prefix && session.set(key_ipv6_address_request, &wanted, sizeof wanted, 0) < 0))
         refuse(context, "Manual_Ipv6", text_web_address,
                ztwebGetNlsStr(context, is_known ? text_web_ipv6_known : text_web_ipv6_bad));
 }
