@@ -42,24 +42,23 @@ Tree::Server Tree::known(const sockaddr_nw& address) const {
 }
 
 // A server that does not keep an object names one that does.
-std::optional<Tree::Place> Tree::follow(Tree& tree, Server server, const TreeName& name, ResolveFlags flags,
-                                        Open open) {
+std::optional<Tree::Place> Tree::follow(Server server, const TreeName& name, ResolveFlags flags, Open open) {
     for (int steps = 4; server && steps > 0; --steps) {
         const auto place = server->resolve(name, flags);
         if (!place) {
-            tree.fail(server, netware_name_not_found);
+            fail(server, netware_name_not_found);
             return {};
         }
         if (!place->elsewhere) return Place{server, place->number};
         sockaddr_nw next = *place->elsewhere;
         next.snw_frame_type = server->address().snw_frame_type;
-        server = (tree.*open)(next);
+        server = (this->*open)(next);
     }
     return {};
 }
 
 std::optional<Tree::Place> Tree::find(const TreeName& name, const Server& asked) {
-    return follow(*this, asked, name, find_anywhere, &Tree::connect);
+    return follow(asked, name, find_anywhere, &Tree::connect);
 }
 
 Tree::Server Tree::connectTo(const TreeName& server, const Server& asked) {
@@ -91,7 +90,7 @@ std::string Tree::keyOf(const Server& server) {
     constexpr uint32_t version = 1;
     const auto answer = server->askDirectory(get_server_address, {}, version);
     if (!answer) return fail(server, netware_server_has_no_name), "";
-    const auto place = follow(*this, server, DirectoryReader{*answer}.name(), find_anywhere, &Tree::open);
+    const auto place = follow(server, DirectoryReader{*answer}.name(), find_anywhere, &Tree::open);
     if (!place) return "";
     const std::string key = publicKey(*place);
     if (key.empty()) fail(place->server, netware_server_has_no_key);
@@ -100,12 +99,15 @@ std::string Tree::keyOf(const Server& server) {
 
 Tree::Server Tree::logIn(const TreeName& print_server, const sockaddr_nw& address) {
     if (!netware_ciphers) return fail({}, netware_no_tree);
-    std::erase_if(servers_, [](const auto& each) { return each.expired(); });
+    std::erase_if(servers_, [](const auto& each) {
+        const Server server = each.lock();
+        return !server || !server->isConnected();
+    });
     if (name_ == print_server && !servers_.empty()) return connect(address);
     name_ = print_server;
     const Server server = open(address);
     if (!server) return {};
-    const auto own = follow(*this, server, name_, find_to_log_in, &Tree::open);
+    const auto own = follow(server, name_, find_to_log_in, &Tree::open);
     if (!own) return fail(server, netware_not_in_tree);
     const std::string own_key = publicKey(*own);
     if (own_key.empty()) return fail(own->server, netware_server_has_no_key);

@@ -18,7 +18,8 @@ public:
 
     explicit Tree(FileServer::Wait wait) : wait_(std::move(wait)) {}
 
-    // Null when they fail: `status` tells why. Whoever is logged in proves to further servers who he is, without his password.
+    // Null when they fail: `status` tells why. Whoever is logged in proves to further servers who he is, without his password. The login
+    // lasts as long as any of these connections.
     Server logIn(const TreeName& print_server, const sockaddr_nw& address);
     Server connect(const sockaddr_nw& address);
     NetwareStatus status() const { return status_; }
@@ -33,8 +34,7 @@ public:
 
 private:
     using Open = Server (Tree::*)(const sockaddr_nw& address);
-    static std::optional<Place> follow(Tree& tree, Server server, const TreeName& name, ResolveFlags flags,
-                                       Open open);
+    std::optional<Place> follow(Server server, const TreeName& name, ResolveFlags flags, Open open);
     Server open(const sockaddr_nw& address);
     Server known(const sockaddr_nw& address) const;
     Server fail(const Server& server, NetwareStatus status);
