@@ -1,0 +1,61 @@
+#pragma once
+
+// The firewall's wizard: what it has gathered so far, and what its steps share.
+
+#include "datastore/tm.h"
+#include "policy/predefined.h"
+#include "policy/records.h"
+#include "web/wizard.h"
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace vireo {
+
+// Lists name a predefined template by its bit, and a person's by its row behind these.
+inline constexpr int first_own_template = 0x10000;
+inline int rowOfChoice(int choice) {
+    return choice - first_own_template;
+}
+
+struct PendingRule {
+    int addresses = all_addresses, services = all_services; // as the lists name them
+    uint32_t action = pm_allow;
+};
+
+struct FirewallWizard {
+    std::vector<PendingRule> done;
+    PendingRule rule; // that is being made
+    uint32_t default_action = pm_drop;
+    bool is_on = false;
+
+    Key table = key_address_templates; // of the template that is viewed or deleted
+    int viewed = 0;
+    std::optional<int> modified; // the row of the template that is changed, not made
+    std::string service_template_name;
+    std::vector<PmService> services; // chosen for it
+};
+extern FirewallWizard wizard;
+
+inline constexpr char address_page[] = "/ipsec_addrtmpl.htm", service_page[] = "/ipsec_sertmpl.htm";
+
+// The start of a step's submit: the answer when it is not the step's turn.
+template<class Form>
+std::optional<const char*> leaveStep(http::EwsContext* context, const Form& form) {
+    if (!continueWizard(context, form.Hide, WizardKind::firewall))
+        return answerWizardOver(context, WizardKind::firewall);
+    return {};
+}
+
+PmIdPolicy addressTemplate(int choice);
+std::string nameOfChoice(http::EwsContext* context, Key table, int choice);
+bool isOffered(Key table, int choice);                                        // by the list of that table
+std::string serviceText(http::EwsContext* context, const PmService& service); // "Web page: TCP 80"
+
+// Commits one change of the templates, so that the next page shows it. `change` answers 0, or the text of what went wrong,
+// which then is a result of the page.
+bool changePolicy(http::EwsContext* context, const std::function<int(SessionValues&)>& change);
+
+} // namespace vireo
