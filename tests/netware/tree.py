@@ -94,6 +94,7 @@ class DirectoryServer(FileServer):
         self.logins = {}  # what was asked, by client
         self.licensed, self.attached, self.logged_in = set(), set(), 0
         self.is_halted = False  # the queue
+        self.licence_requests = 0
         self.rest = b""
 
     def hear_sap(self, source, _, data):
@@ -207,6 +208,7 @@ class DirectoryServer(FileServer):
     # --------------------------------------------------------------------------------------- what only licensed clients may
 
     def do_23_1d(self, data):
+        self.licence_requests += 1
         (self.licensed.add if data[0] else self.licensed.discard)(self.client)
         return b""
 
