@@ -2,7 +2,7 @@
 
 #include "board/printer/printer.h"
 
-#include <cstdio>
+#include <filesystem>
 #include <fstream>
 #include <sstream>
 
@@ -17,11 +17,15 @@ void Printer::save() {
     text += bridge_.save();
     text += objects_.save();
     if (text == saved_) return;
-    const std::string path = statePath(), fresh = path + ".new";
-    std::ofstream file(fresh, std::ios::binary);
-    file << text;
+    // Every job comes by here, and a file that takes the old one's place costs more than the job. So it is one write over the old text,
+    // which nothing can interrupt; empty lines stand where that was longer.
+    const std::string path = statePath();
+    std::error_code error;
+    const std::uintmax_t size = std::filesystem::file_size(path, error);
+    std::ofstream file(path, std::ios::binary | (error ? std::ios::out : std::ios::in | std::ios::out));
+    file << text + std::string(error || size < text.size() ? 0 : size - text.size(), '\n');
     file.close();
-    if (file && std::rename(fresh.c_str(), path.c_str()) == 0) saved_ = text;
+    if (file) saved_ = text;
 }
 
 void Printer::restore() {
