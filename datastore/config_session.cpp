@@ -27,7 +27,7 @@ static tmSessionObject_t object(Key key, void* value, int length, int index) {
 int SessionValues::set(Key key, const void* value, int length, int index) {
     tmSessionObject_t staged = object(key, const_cast<void*>(value), length, index);
     const int result = tmSet(session_, &staged);
-    if (result != 0) error_ = result;
+    if (result != 0) error_ = refusal_ = result;
     return result;
 }
 

@@ -96,7 +96,8 @@ public:
     explicit SessionValues(TmSession session) : session_(session) {}
 
     TmSession handle() const { return session_; }
-    int error() const { return error_; } // the last refusal
+    int error() const { return error_; }     // the last refusal
+    int refusal() const { return refusal_; } // the last one of a `set`; 0 when all is staged
 
     // 0 when staged. The key's type decides between a word and an address, a structure and Unicode text.
     int set(Key key, uint32_t value, int index = 0);
@@ -110,7 +111,7 @@ public:
     uint32_t word(Key key, uint32_t otherwise = 0, int index = 0); // `otherwise` when it cannot be read
 
 protected:
-    int error_ = 0;
+    int error_ = 0, refusal_ = 0;
     TmSession session_;
 };
 

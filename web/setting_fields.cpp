@@ -111,14 +111,19 @@ void* nextOption(const std::vector<ListOption>& list, http::EwsOption* option, v
 
 // ------------------------------------------------------------------------------------------------------------ a submit
 
-void refuseField(http::EwsContext* context, const FieldFacts& field, int error, std::string_view text) {
+void refuseField(http::EwsContext* context, const FieldFacts& field, int error, std::string_view text,
+                 IfOwned owned) {
+    if (error == tm_precedence && owned == IfOwned::stays)
+        return addResult(context, Outcome::warn, ztwebGetNlsStr(context, field.label),
+                         ztwebGetNlsStr(context, text_web_owned));
     const int most = isWord(field.key) ? 0 : longest(field.key);
     if (most > 0 && text.size() > static_cast<size_t>(most))
         return refuse(context, field.control, field.label,
                       ztwebGetNlsMessage(context, text_web_too_long, std::to_string(most)));
-    const int reason = error == tm_precedence                                 ? text_web_owned
-                       : static_cast<uint32_t>(error) == error_names_too_long ? text_web_names_too_long
-                                                                              : field.refused;
+    const bool is_sum = static_cast<uint32_t>(error) == error_names_too_long;
+    const int reason = error == tm_precedence ? text_web_owned
+                       : is_sum               ? text_web_names_too_long
+                                              : field.refused;
     refuse(context, field.control, field.label,
            reason ? hint(context, reason, field.key) : ztwebGetNlsStr(context, text_web_cannot_be));
 }
@@ -148,7 +153,8 @@ const char* changeSettings(http::EwsContext* context, const char* page,
     if (!session) return answerBusy(context, page);
     stage(session);
     if (hasRefusals(context)) return page;
-    if (session.commit() != 0) {
+    const bool is_staged = session.refusal() == 0 || session.refusal() == tm_precedence;
+    if (!is_staged || session.commit() != 0) {
         addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_not_committed),
                   ztwebGetNlsStr(context, text_web_try_again));
         return answerResult(context, page);

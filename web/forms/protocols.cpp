@@ -19,6 +19,11 @@ namespace vireo {
 
 using namespace http;
 
+static void tellRestStays(EwsContext* context, int protocol) {
+    addResult(context, Outcome::warn, ztwebGetNlsStr(context, protocol),
+              ztwebGetNlsStr(context, text_web_rest_stays));
+}
+
 // ------------------------------------------------------------------------------------------------------------- DLC/LLC
 
 static constexpr SettingField<DLCForm> dlc[] = {
@@ -106,7 +111,11 @@ const char* ewaFormSubmit_AppleForm(EwsContext* context, AppleForm* form) {
         return page;
     }
     return applySettings(context, appletalk, *form, page, [&](SessionValues& session) {
-        if (!form->Apple_enable) return; // name and zone keep for the next time
+        if (!form->Apple_enable) { // name and zone keep for the next time
+            if (inUtf8(dmGetText(key_appletalk_name)) != form->Apple_name)
+                tellRestStays(context, text_web_appletalk);
+            return;
+        }
         noteTyped(context, "Apple_name", form->Apple_name);
         bool is_exact = true;
         const std::string name =
@@ -154,8 +163,12 @@ const char* ewaFormSubmit_NetwareForm(EwsContext* context, NetwareForm* form) {
     if (!allPosted(form->status.FrameType, form->status.SAP_Interval, form->status.Print_Server))
         return nullptr;
     return applySettings(context, ipx, *form, "/netware_param.htm", [&](SessionValues& session) {
-        if (!form->IPX_Enable) return; // the rest keeps for the next time
         if (std::strspn(form->Job_Poll, " ") == std::strlen(form->Job_Poll)) form->Job_Poll = "2";
+        if (!form->IPX_Enable) { // the rest keeps for the next time
+            if (hasChanges(netware, *form) || (isQSPrint() && hasChanges(queue_server, *form)))
+                tellRestStays(context, text_web_ipx);
+            return;
+        }
         stageSettings(context, netware, *form, session);
         if (isQSPrint()) stageSettings(context, queue_server, *form, session);
     });

@@ -56,7 +56,8 @@ int ewaFormServe_TCPForm(EwsContext* context, TCPForm* form) {
 }
 const char* ewaFormSubmit_TCPForm(EwsContext* context, TCPForm* form) {
     if (hasSetting(key_lpd_banner) && isPrintCapable() && !allPosted(form->status.Banner_port)) return nullptr;
-    return applySettings(context, advanced, *form, "/tcp_param.htm");
+    return applySettings(
+        context, advanced, *form, "/tcp_param.htm", [](SessionValues&) {}, IfOwned::refuses_page);
 }
 
 // ---------------------------------------------------------------------------------------------------------- the address
@@ -76,11 +77,6 @@ static int32_t presentMethod() {
     const auto* method = std::ranges::find(methods, key_method_in_effect.get(), &Choice::value);
     return method == std::end(methods) ? option::Manual : method->option;
 }
-static bool isUntouched(const TCPv4Form& form) {
-    return form.ipv4config_type == presentMethod() &&
-           std::ranges::all_of(manual_address,
-                               [&](const auto& field) { return shownText(field.facts) == form.*field.text; });
-}
 
 int ewaFormServe_TCPv4Form(EwsContext* context, TCPv4Form* form) {
     showField(context, *form, FIELD(TCPv4Form, ipv4config_type), presentMethod());
@@ -91,21 +87,29 @@ const char* ewaFormSubmit_TCPv4Form(EwsContext* context, TCPv4Form* form) {
     static constexpr char page[] = "/tcpipv4.htm";
     if (!(form->status.Apply & field_posted)) return form->status.Cancel & field_posted ? page : nullptr;
     noteTyped(context, "ipv4config_type", std::to_string(form->ipv4config_type));
+    const std::string present_address = shownText(manual_address[0].facts);
     const char* result = changeSettings(context, page, [&](SessionValues& session) {
-        if (isUntouched(*form)) return;
+        const bool has_address = hasChanges(manual_address, *form);
+        if (!has_address && form->ipv4config_type == presentMethod()) return;
         const ConfigMethod present = key_method_in_effect.get();
         for (const Choice& method : methods)
             if (method.option == form->ipv4config_type && present != method.value)
-                session.set(key_method, method.value);
-        if (form->ipv4config_type != option::Manual) return;
-        if (*form->IPv4_InternetAddress)
-            stageSettings(context, manual_address, *form, session);
+                if (const int refusal = session.set(key_method, method.value))
+                    refuseField(context, {"ipv4config_type", key_method, text_web_configured_by}, refusal, "",
+                                IfOwned::refuses_page);
+        if (form->ipv4config_type != option::Manual) {
+            if (has_address)
+                addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_ipv4_address),
+                          ztwebGetNlsStr(context, text_web_address_stays));
+        } else if (*form->IPv4_InternetAddress)
+            stageSettings(context, manual_address, *form, session, IfOwned::refuses_page);
         else // it would be off the network
             refuse(context, "IPv4_InternetAddress", text_web_ipv4_address,
                    ztwebGetNlsStr(context, text_web_address_needed));
     });
     // The old address no longer answers.
-    if (hasApplied(context) && form->ipv4config_type == option::Manual)
+    if (hasApplied(context) && form->ipv4config_type == option::Manual &&
+        form->IPv4_InternetAddress != present_address)
         leadTo(context, std::string("http://") + form->IPv4_InternetAddress + page);
     return result;
 }
