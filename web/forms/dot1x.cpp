@@ -142,7 +142,7 @@ int ewaFormServe_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) {
     return 0;
 }
 
-// What stands in the page now, with refusals for what cannot be used.
+// What stands in the page now.
 static Dot1xChoice takeTyped(EwsContext* context, const dot1xCfgForm& form) {
     for (const auto& [control, text] : {std::pair{"dot1x_auth_eap_username", form.dot1x_auth_eap_username},
                                         {"dot1x_auth_eap_passwd", form.dot1x_auth_eap_passwd},
@@ -168,33 +168,34 @@ static Dot1xChoice takeTyped(EwsContext* context, const dot1xCfgForm& form) {
     if (isPressed(form.status.AuthState))
         choice.failure_action = form.AuthState == option::CONNECT ? dot1x_open_port : dot1x_stay_shut;
 
-    const auto refuseWith = [&](const char* control, int label, int reason) {
-        refuse(context, control, label, ztwebGetNlsStr(context, reason));
-    };
-    constexpr size_t longest = 128;
     const std::string password = form.dot1x_auth_eap_passwd;
-    if (password != form.dot1x_auth_eap_passwd_conf)
-        refuseWith("dot1x_auth_eap_passwd", text_web_proxy_password, text_web_passwords_differ);
-    else if (password.size() > longest)
-        refuse(context, "dot1x_auth_eap_passwd", text_web_proxy_password,
-               ztwebGetNlsMessage(context, text_web_too_long, std::to_string(longest)));
-    else if (password != secret_mask)
-        choice.password = password;
+    if (password == form.dot1x_auth_eap_passwd_conf && password != secret_mask) choice.password = password;
+    return choice;
+}
+
+static void checkTyped(EwsContext* context, const dot1xCfgForm& form, const Dot1xChoice& choice) {
+    constexpr size_t longest = 128;
+    const std::string too_long = ztwebGetNlsMessage(context, text_web_too_long, std::to_string(longest));
     if (choice.user.size() > longest || dmValidateString(key_dot1x_user, choice.user.c_str()) != 0)
-        refuse(context, "dot1x_auth_eap_username", text_web_proxy_user,
-               ztwebGetNlsMessage(context, text_web_too_long, std::to_string(longest)));
+        refuse(context, "dot1x_auth_eap_username", text_web_proxy_user, too_long);
+    if (std::strcmp(form.dot1x_auth_eap_passwd, form.dot1x_auth_eap_passwd_conf))
+        refuse(context, "dot1x_auth_eap_passwd", text_web_proxy_password,
+               ztwebGetNlsStr(context, text_web_passwords_differ));
+    else if (std::strlen(form.dot1x_auth_eap_passwd) > longest)
+        refuse(context, "dot1x_auth_eap_passwd", text_web_proxy_password, too_long);
     Dot1xServer server{};
     if (choice.server.size() < sizeof server.name) choice.server.copy(server.name, sizeof server.name);
     if (choice.server.size() >= sizeof server.name ||
         dmValidateStruct(key_dot1x_server, &server, sizeof server) != 0)
-        refuseWith("dot1x_auth_eap_serverid", text_dot1x_server, text_dot1x_server_hint);
-    return choice;
+        refuse(context, "dot1x_auth_eap_serverid", text_dot1x_server,
+               ztwebGetNlsStr(context, text_dot1x_server_hint));
 }
 
-static const char* applyDot1x(EwsContext* context, const Dot1xChoice& choice) {
+static const char* applyDot1x(EwsContext* context, const dot1xCfgForm& form, const Dot1xChoice& choice) {
     if (!choice.methods)
         refuse(context, "dot1x_auth_eap_enable_peap", text_dot1x_methods,
                ztwebGetNlsStr(context, text_dot1x_no_method));
+    checkTyped(context, form, choice);
     if (hasRefusals(context)) return own_page;
     ConfigSession session(source_web | session_read_write);
     if (!session) return answerBusy(context, own_page);
@@ -226,7 +227,7 @@ const char* ewaFormSubmit_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) 
         return is_step ? chooseCertificate(context, target, own_page)
                        : beginCertificates(context, target, own_page);
     }
-    if (isPressed(form->status.dot1xcfg_apply) && !is_step) return applyDot1x(context, choice);
+    if (isPressed(form->status.dot1xcfg_apply) && !is_step) return applyDot1x(context, *form, choice);
     if (!is_step) return nullptr;
 
     if (isPressed(form->status.Back)) {
@@ -234,6 +235,7 @@ const char* ewaFormSubmit_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) 
         return previousStep(own_page);
     }
     if (!isPressed(form->status.Next)) return own_page;
+    checkTyped(context, *form, choice);
     if (choice.methods && !hasCertificate(key_trusted_ca) && !awaitsCertificate(CertificateTarget::ca))
         refuse(context, "dot1xcfg_cacert", text_cert_ca, ztwebGetNlsStr(context, text_dot1x_no_ca));
     if (hasRefusals(context)) return own_page;
