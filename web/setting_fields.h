@@ -19,6 +19,7 @@
 #include "kits/http/archive.h"
 #include "web/page.h"
 
+#include <algorithm>
 #include <functional>
 #include <span>
 #include <string>
@@ -91,6 +92,17 @@ bool ipv6FromText(const char* text, uint8_t* address);
 // What the reader has typed into a page that comes back to him; null for a page that he sees for the first time.
 void noteTyped(http::EwsContext* context, const char* control, std::string text);
 const std::string* typedText(http::EwsContext* context, const char* control);
+
+// Into a structure's text. What is longer is refused, not cut.
+template<size_t size>
+void takeText(http::EwsContext* context, char (&field)[size], std::string_view text, std::string_view control,
+              int label) {
+    if (text.size() >= size)
+        refuse(context, control, label,
+               ztwebGetNlsMessage(context, text_web_too_long, std::to_string(size - 1)));
+    std::fill_n(field, size, '\0');
+    text.copy(field, size - 1);
+}
 
 // Opens the session, lets `stage` fill it, and commits it when nothing was refused. Returns the page that says what came of it.
 const char* changeSettings(http::EwsContext* context, const char* page,

@@ -521,17 +521,11 @@ int ewaFormServe_certinfoForm(EwsContext* context, certinfoForm* form) {
     return 0;
 }
 
-// What is longer than its field is refused, not cut.
 template<size_t size>
 static void takeName(EwsContext* context, char (&field)[size], const char* text, const char* control,
                      int label) {
-    const size_t length = strlen(text);
     noteTyped(context, control, text);
-    if (length >= size)
-        refuse(context, control, label,
-               ztwebGetNlsMessage(context, text_web_too_long, std::to_string(size - 1)));
-    std::memset(field, 0, size);
-    std::memcpy(field, text, std::min(length, size - 1));
+    takeText(context, field, text, control, label);
 }
 
 const char* ewaFormSubmit_certinfoForm(EwsContext* context, certinfoForm* form) {

@@ -24,10 +24,8 @@ constexpr SettingField<LpdForm> default_queue[] = {
     {FIELD(LpdForm, DefaultQueue), key_lpd_default_queue, text_web_default_queue_is, text_web_queue_needed},
 };
 
-template<size_t size>
-void copyTo(char (&field)[size], std::string_view text) {
-    text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
-    text.substr(0, size - 1).copy(field, size - 1);
+std::string_view withoutBlanks(std::string_view text) { // in front
+    return text.substr(std::min(text.find_first_not_of(' '), text.size()));
 }
 
 int reasonOf(int refusal, bool is_queue) {
@@ -79,8 +77,8 @@ void stageStrings(EwsContext* context, const LpdForm& form, SessionValues& sessi
         noteCell(context, "Value1", i, row.Value1);
         if (!*row.String1) continue;
         LpdStringText entry{};
-        copyTo(entry.name, row.String1);
-        copyTo(entry.text, row.Value1);
+        takeText(context, entry.name, withoutBlanks(row.String1), cellName("String1", i), text_web_strings);
+        takeText(context, entry.text, withoutBlanks(row.Value1), cellName("Value1", i), text_web_string);
         typed.push_back({i, entry});
     }
     stageTable(context, typed, key_lpd_strings, 0, lpd_string_count, "String1", text_web_strings, session);
@@ -96,9 +94,11 @@ void stageQueues(EwsContext* context, const LpdForm& form, SessionValues& sessio
         noteCell(context, "qProcType5", i, row.qProcType5);
         if (!*row.qName5) continue;
         LpdQueue entry{};
-        copyTo(entry.name, row.qName5);
-        copyTo(entry.before, row.qPrependName5);
-        copyTo(entry.after, row.qAppendName5);
+        takeText(context, entry.name, withoutBlanks(row.qName5), cellName("qName5", i), text_web_queue);
+        takeText(context, entry.before, withoutBlanks(row.qPrependName5), cellName("qPrependName5", i),
+                 text_web_before);
+        takeText(context, entry.after, withoutBlanks(row.qAppendName5), cellName("qAppendName5", i),
+                 text_web_after);
         const auto* type = std::ranges::find(types, row.qProcType5, &Choice::option);
         if (type != std::end(types)) entry.type = type->value;
         typed.push_back({i, entry});
