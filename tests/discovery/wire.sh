@@ -65,4 +65,5 @@ order() { # a line for the card's console
 }
 setKey() { order "dmSetFromString $1 \"$2\" 0"; }
 panel() { printf '%s\n' "$1" | nc -N -U "$card/state/printer" >/dev/null; }
-giveAddress() { order "setIPAddress 2 \"$1\" \"255.255.255.0\""; }
+takesAddress() { order "setIPAddress 2 \"$1\" \"255.255.255.0\"" && ping -c 1 -W 3 "$1"; }
+giveAddress() { becomes takesAddress "$1"; } # somebody else may be configuring just then
