@@ -35,7 +35,8 @@ constexpr SettingFacts settings[] = {
 };
 
 constexpr UsedPorts port{.name = "WINS", .own = {wins_port}, .protocol = pm_udp, .category = pm_name_service};
-constexpr Key followed[] = {key_host_name, key_wins_registration, key_primary_wins, key_dhcp_state};
+constexpr Key followed[] = {key_host_name, key_wins_registration, key_primary_wins, key_dhcp_state,
+                            key_mac_state};
 constexpr ServiceFacts facts{.ports = port, .ipv4_id = 0x600, .enabled = key_wins_port, .follows = followed};
 
 class WinsService final : public NetworkService {
@@ -260,6 +261,10 @@ void WinsService::onChange(const Notification& change) {
     switch (change.key) {
     case key_primary_wins:
         uses_secondary_ = false;
+        return beginRegistration();
+    case key_mac_state:
+        if (change.value != mac_up) return;
+        last_ = {}; // the server may have forgotten the name while the cable was out
         return beginRegistration();
     case key_dhcp_state:
         if (dmGetUint32D(key_dhcp_state, dhcp_stopped) != dhcp_configured) return;
