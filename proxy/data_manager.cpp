@@ -249,7 +249,9 @@ void Xip2DataManager::newStateAnswered(const XipMessage& message) {
         }
         if (state != 0) {
             if (offered_ & offers[i].bit && unanswered_[i] == 0) active_ |= offers[i].bit;
-        } else if (--unanswered_[i] < 0) {
+        } else if (unanswered_[i] > 0) {
+            unanswered_[i]--;
+        } else {
             logError(log_counter, "the printer has left transport %u once more than it was withdrawn", code);
         }
     }
