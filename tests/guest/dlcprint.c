@@ -8,6 +8,21 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+// What the card has not taken yet. The kernel would drop it with the connection.
+static int bytesLeft(int line) {
+    struct sockaddr_llc own;
+    socklen_t size = sizeof own;
+    char text[200];
+    int left = 0, bytes;
+    unsigned sap;
+    FILE* all = fopen("/proc/net/llc/socket", "r");
+    if (!all || getsockname(line, (struct sockaddr*)&own, &size)) return 0;
+    while (fgets(text, sizeof text, all))
+        if (sscanf(text, "%*s %*s %*17[^@]@%x %*s %d", &sap, &bytes) == 2 && sap == own.sllc_sap) left += bytes;
+    fclose(all);
+    return left;
+}
+
 int main(int count, char** arguments) {
     struct sockaddr_llc card = {.sllc_family = AF_LLC, .sllc_arphrd = ARPHRD_ETHER, .sllc_sap = 0xB4}, own = card;
     unsigned char* m = card.sllc_mac;
@@ -24,7 +39,10 @@ int main(int count, char** arguments) {
     for (ssize_t length; (length = read(0, data, sizeof data)) > 0;)
         if (send(line, data, (size_t)length, 0) != length) return perror("cut off"), 1;
     struct pollfd answers = {.fd = line, .events = POLLIN};
-    while (poll(&answers, 1, 1000) > 0) {
+    for (;;) {
+        const int is_there = poll(&answers, 1, 1000);
+        if (is_there == 0 && bytesLeft(line) > 0) continue;
+        if (is_there <= 0) break;
         const ssize_t length = recv(line, data, sizeof data, 0);
         if (length <= 0 || write(1, data, (size_t)length) != length) break;
     }
