@@ -66,9 +66,7 @@ void run() {
     if (method == method_rarp && !task.pause(seconds_for_rarp * sysClkRateGet())) return;
     const int frames = open("/bpf/bootp0", open_read_write);
     if (frames < 0) return;
-    const CaptureFilter filter = [](const uint8_t* frame, int length) {
-        return length > 14 && loadBig16(frame + 12) == 0x0800 ? length : 0;
-    };
+    const CaptureFilter filter = isForDhcpClient;
     ioctl(frames, capture_filter, &filter);
     ioctl(frames, capture_attach, interface);
     statusWarn(key_ipv4_status, status_asking);

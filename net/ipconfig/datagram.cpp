@@ -1,5 +1,6 @@
 #include "net/ipconfig/datagram.h"
 
+#include "net/drivers/end.h"
 #include "platform/bytes.h"
 
 #include <algorithm>
@@ -64,6 +65,13 @@ std::span<const uint8_t> udpData(std::span<const uint8_t> packet, uint16_t port)
     const size_t length = loadBig16(&udp[4]);
     if (loadBig16(&udp[2]) != port || length < udp_header || length > udp.size()) return {};
     return udp.subspan(udp_header, length - udp_header);
+}
+
+int isForDhcpClient(const uint8_t* frame, int length) {
+    constexpr uint16_t type_ipv4 = 0x0800;
+    if (length <= ethernet_header || loadBig16(frame + 2 * mac_length) != type_ipv4) return 0;
+    const std::span packet(frame + ethernet_header, static_cast<size_t>(length - ethernet_header));
+    return udpData(packet, dhcp_client_port).empty() ? 0 : length;
 }
 
 } // namespace vireo

@@ -33,7 +33,7 @@ namespace vireo {
 
 namespace {
 
-constexpr uint16_t type_ipv4 = 0x0800, type_arp = 0x0806;
+constexpr uint16_t type_arp = 0x0806;
 constexpr uint32_t very_long_lease = 23'587'199; // seconds: such a lease is trusted when no server answers
 constexpr char command_pipe[] = "/pipe/dhcpc";
 enum class Command : uint32_t { stop, verify };
@@ -51,10 +51,6 @@ void clearAll(std::span<const uint32_t> statuses) {
 MethodTask task("dhcpc");
 bool keeps_old_address = false;
 bool keeps_lease = false; // also when it stops
-
-int wholeFrameWith(uint16_t type, const uint8_t* frame, int length) {
-    return length > 14 && loadBig16(frame + 12) == type ? length : 0;
-}
 
 class DhcpMethod final : public DhcpHost {
 public:
@@ -83,7 +79,7 @@ private:
         const int arp = open("/bpf/arp0", open_read_write);
         if (arp < 0) return false;
         const CaptureFilter filter = [](const uint8_t* frame, int length) {
-            return wholeFrameWith(type_arp, frame, length);
+            return length > 14 && loadBig16(frame + 12) == type_arp ? length : 0;
         };
         ioctl(arp, capture_filter, &filter);
         ioctl(arp, capture_attach, interface_);
@@ -154,9 +150,7 @@ bool DhcpMethod::openDevices() {
     frames_ = open("/bpf/dhcpc0", open_read_write);
     commands_ = open(command_pipe, open_read_only);
     if (frames_ < 0 || commands_ < 0) return false;
-    const CaptureFilter filter = [](const uint8_t* frame, int length) {
-        return wholeFrameWith(type_ipv4, frame, length);
-    };
+    const CaptureFilter filter = isForDhcpClient;
     ioctl(frames_, capture_filter, &filter);
     return ioctl(frames_, capture_attach, interface_) == 0;
 }
