@@ -125,9 +125,17 @@ VxwDeviceContext* Hlio::open(const char* rest, int flags, int) {
     return handle;
 }
 
+Hlio::Call::Call(const HlioHandleInfo& handle) : handler_(handle.channel ? handle.channel->handler : nullptr) {}
+
+Hlio::Call::~Call() {
+    const int result = errno;
+    if (handler_) handler_->serveRequests();
+    errno = result;
+}
+
 int Hlio::close(VxwDeviceContext* context) {
-    TaskLock lock;
     HlioHandleInfo& handle = handleOf(context);
+    const Call call(handle);
     BpInfo* channel = handle.channel;
     const bool in_line = handle.state != State::opened && handle.state != State::waiting;
     const bool failed = handle.state == State::failed;
@@ -260,8 +268,8 @@ void Hlio::finishRead(HlioHandleInfo& handle) {
 }
 
 int Hlio::read(VxwDeviceContext* context, void* buffer, int length) {
-    TaskLock lock;
     HlioHandleInfo& handle = handleOf(context);
+    const Call call(handle);
     if (handle.state == State::failed) return fails(handle.saved_error);
     if (!buffer) return fails(error_null_read);
     if (!handle.canRead() && !(handle.channel && handle.channel->exclusive))
@@ -304,8 +312,8 @@ int Hlio::readChain(HlioHandleInfo& handle, int* length) {
 // ----------------------------------------------------------------------------------------------------- writing
 
 int Hlio::write(VxwDeviceContext* context, const void* buffer, int length) {
-    TaskLock lock;
     HlioHandleInfo& handle = handleOf(context);
+    const Call call(handle);
     if (handle.state == State::failed) return fails(handle.saved_error);
     if (length == 0) return 0;
     if (!buffer || length < 0) return fails(error_null_write);

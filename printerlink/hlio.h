@@ -13,6 +13,7 @@
 // room for the next. The control commands and errors are in hlio_control.h.
 
 #include "platform/device.h"
+#include "platform/task.h"
 #include "printerlink/irp.h"
 
 #include <list>
@@ -59,6 +60,19 @@ public:
 
 private:
     friend class HlioHandleInfo;
+
+    // A task's call on an open channel: what it asked for is under way before it returns.
+    class Call {
+    public:
+        explicit Call(const HlioHandleInfo& handle);
+        ~Call();
+        Call(const Call&) = delete;
+
+    private:
+        TaskLock lock_;
+        Backplane* handler_;
+    };
+
     BpInfo* lookup(const char* name);
 
     // The line for a channel

@@ -95,8 +95,8 @@ int Hlio::endJob(HlioHandleInfo& handle, IrpCode how) {
 // -------------------------------------------------------------------------------------------- control requests
 
 int Hlio::ioctl(VxwDeviceContext* context, int command, intptr_t argument) {
-    TaskLock lock;
     HlioHandleInfo& handle = handleOf(context);
+    const Call call(handle);
     if (command == fio_select) return select(handle, *reinterpret_cast<const SelectNode*>(argument));
     if (command == fio_unselect) return handleUnselect(&handle, *reinterpret_cast<const SelectNode*>(argument));
     if (command == hlio_saved_error && handle.state == State::failed) return int(handle.saved_error);

@@ -77,8 +77,10 @@ bool IioMgr::Timer::rings() {
     return true;
 }
 
-void IioMgr::Timer::set(int ticks) {
-    if (!due_) due_ = tick64Get() + uint64_t(ticks);
+bool IioMgr::Timer::set(int ticks) {
+    if (due_) return false;
+    due_ = tick64Get() + uint64_t(ticks);
+    return true;
 }
 
 // The lock keeps the tasks that are woken on the way from changing the channels under our feet.
@@ -86,13 +88,20 @@ void IioMgr::servicePass() {
     TaskLock lock;
     link_.transport.serviceTransport(halt_ != Halt::asked);
     serviceTimers();
+    serveAll();
+    if (halt_ == Halt::asked || link_.transport.restartAsked()) restart();
+}
+
+bool IioMgr::serveAll() {
     while (iioServiceChannels() || link_.transport.servicePhantoms()) {
     }
+    has_requests_ = false;
+    bool has_new_timer = false;
     for (auto& [number, stream] : streams_) {
-        if (stream->holdsPrintData()) read_timer_.set(read_timer_ticks);
-        if (stream->holdsAnswers()) write_timer_.set(write_timer_ticks);
+        if (stream->holdsPrintData()) has_new_timer |= read_timer_.set(read_timer_ticks);
+        if (stream->holdsAnswers()) has_new_timer |= write_timer_.set(write_timer_ticks);
     }
-    if (halt_ == Halt::asked || link_.transport.restartAsked()) restart();
+    return has_new_timer;
 }
 
 // They run only while some channel holds data that nothing else may move.
@@ -179,8 +188,14 @@ Irp* IioMgr::handleIrp(Irp* irp) {
             logError(log_bad_channel, "a request for the unknown channel 0x%x", channel);
         }
     }
-    if (!result || channel & datagram_channel_bit) wake(); // a datagram buffer that came back may be waited for
+    has_requests_ |= !result;
+    if (channel & datagram_channel_bit) wake(); // a buffer that came back may be waited for
     return result;
+}
+
+// Only "tBpTask" may wait, as it does for the oldest printers, and it keeps the timers.
+void IioMgr::serveRequests() {
+    if (has_requests_ && (link_.protocol.level == 0 || serveAll())) wake();
 }
 
 StreamChannel* IioMgr::findStream(uint32_t number) {

@@ -2,7 +2,7 @@
 
 // The printer I/O manager: stands between the transport, which hands it every packet of the printer, and the
 // printer device, which hands it every request of a task. It keeps the channels, answers what the printer asks
-// about the card, and runs "tBpTask", on which everything happens that touches the printer.
+// about the card, and runs "tBpTask", which sees to what comes from the printer.
 
 #include "printerlink/datagram_channel.h"
 #include "printerlink/mapped_channels.h"
@@ -25,6 +25,7 @@ public:
     // ------------------------------------------------------------------------------------------------ any task
 
     Irp* handleIrp(Irp* irp) override;
+    void serveRequests() override;
     void wake(); // the task; also from interrupts
 
     // Prints a text from outside any job, as after a crash: -1 when no channel is idle.
@@ -49,6 +50,7 @@ private:
     static void beatHeart(intptr_t self);
     void serviceTimers();
     bool iioServiceChannels(); // false: there was nothing to do
+    bool serveAll();           // true: a timer runs now that did not
     [[noreturn]] void restart();
     void printExceptionPiece();
 
@@ -92,7 +94,7 @@ private:
 
     class Timer {
     public:
-        void set(int ticks); // unless it runs already
+        bool set(int ticks); // false: it runs already
         bool rings();        // once
         int ticksLeft() const;
 
@@ -101,6 +103,7 @@ private:
     } read_timer_, write_timer_;
     Watchdog* heartbeat_ = nullptr;
     Halt halt_ = Halt::no;
+    bool has_requests_ = false; // that nobody has looked at
     bool channels_registered_ = false;
     uint8_t identity_[32] = {}; // as the printer gave it
     int8_t status_[256] = {};   // the printer's status bytes

@@ -65,6 +65,10 @@ public:
     // Returns the request when it is complete already; null: the issuer hears of it later. Called with the task
     // lock held.
     virtual Irp* handleIrp(Irp* irp) = 0;
+
+    // Does what the requests so far need, as far as it can be done now. The task that made them calls this with the task lock held,
+    // so that no other has to be woken for them.
+    virtual void serveRequests() = 0;
 };
 
 // Channels as the device names them: the top bits tell their kind.

@@ -4,8 +4,8 @@
 // with print data, ends of jobs and flushes; and it sends back-channel data, which the channel gives to the job
 // that reads.
 //
-// Tasks' requests come in on their own tasks and are only queued; all the rest runs on "tBpTask". Both hold the
-// task lock.
+// Tasks' requests are queued first, and served when the call that made them ends; what the printer sends is served on "tBpTask". Both
+// hold the task lock.
 
 #include "printerlink/irp.h"
 #include "printerlink/packet.h"
@@ -50,10 +50,11 @@ public:
     Irp* handleIrp(Irp* irp); // as `Backplane::handleIrp`
     bool startHeld() const { return holds_starts_ && !starts_.empty(); }
 
-    // -------------------------------------------------------------------------------------------- on "tBpTask"
-
     void service(); // whatever the tasks asked for
     bool due() const { return due_; }
+
+    // -------------------------------------------------------------------------------------------- on "tBpTask"
+
     void takeReadRequest(BpPacket* packet);
     void takeWriteRequest(BpPacket* packet);
     void reset();
