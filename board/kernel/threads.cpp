@@ -10,6 +10,7 @@
 #include <sched.h>
 #include <sys/eventfd.h>
 #include <sys/mman.h>
+#include <sys/prctl.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -47,6 +48,7 @@ void runEntry() {
 void* carry(void* argument) {
     auto* thread = static_cast<Thread*>(argument);
     this_thread = thread;
+    prctl(PR_SET_NAME, thread->name); // for the host's tools, which show 15 characters
     pin(true);
     void* memory = mmap(nullptr, signal_stack_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (memory != MAP_FAILED) useSignalStack({.ss_sp = memory, .ss_flags = 0, .ss_size = signal_stack_size});

@@ -14,6 +14,13 @@ constexpr auto isBlank = [](char c) { // inlined, unlike a function, where each 
     return c == ' ' || c == '\0' || c == '\t' || c == '\r' || c == '\n';
 };
 
+// What fills a page is one blank over and over: that is seen faster than every byte is looked at.
+bool isAllBlank(std::string_view text) {
+    if (text.empty()) return true;
+    const bool is_one_byte = text.substr(1) == text.substr(0, text.size() - 1);
+    return is_one_byte ? isBlank(text[0]) : std::all_of(text.begin(), text.end(), isBlank);
+}
+
 bool isSmall(char c) {
     return c >= '`' && c <= '~';
 }
@@ -73,7 +80,7 @@ void PageCount::addPcl(std::string_view data) {
                 ended_++;
                 marked_ = false;
             }
-            marked_ = marked_ || !std::all_of(text.begin(), text.end(), isBlank);
+            marked_ = marked_ || !isAllBlank(text);
             data.remove_prefix(end);
             if (!data.empty()) {
                 data.remove_prefix(1);

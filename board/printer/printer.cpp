@@ -35,6 +35,7 @@ Printer::Printer(Slot& slot, Options options)
         for (auto& channel : channels_)
             channel->cardGone();
         network_.cardGone();
+        save();      // the pages of jobs that were broken off
         resetCard(); // it waits for that
     };
     management_.onRequest = [this] { refreshObjects(); };

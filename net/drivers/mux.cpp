@@ -14,6 +14,7 @@ namespace vireo {
 struct MuxBinding {
     EndObject* device;
     MuxProtocol protocol;
+    uint32_t number = 0; // they count up
 };
 
 namespace {
@@ -44,9 +45,10 @@ std::vector<MuxBinding*> bindingsOf(const EndObject* device) {
 }
 
 // A protocol may bind and unbind while it looks at a frame, so the list is looked through again for each.
-MuxBinding* find(const EndObject* device, int type) {
+MuxBinding* find(const EndObject* device, int type, uint32_t after = 0) {
     for (MuxBinding& binding : bindings) {
-        if (binding.device == device && binding.protocol.type == type) return &binding;
+        if (binding.device == device && binding.protocol.type == type && binding.number > after)
+            return &binding;
     }
     return nullptr;
 }
@@ -57,9 +59,10 @@ bool offer(MuxBinding* binding, Packet* packet, const LinkHeader& header) {
 
 // Several protocols may have one of the special types. True when one took the packet.
 bool offerToAll(EndObject* device, int type, Packet* packet, const LinkHeader& header) {
-    if (!find(device, type)) return false;
-    for (MuxBinding* binding : bindingsOf(device)) {
-        if (exists(binding) && binding->protocol.type == type && offer(binding, packet, header)) return true;
+    uint32_t last = 0;
+    while (MuxBinding* binding = find(device, type, last)) {
+        last = binding->number;
+        if (offer(binding, packet, header)) return true;
     }
     return false;
 }
@@ -146,7 +149,8 @@ MuxBinding* muxBind(const char* device_name, int unit, const MuxProtocol& protoc
     assert(protocol.receive);
     EndObject* device = endFindByName(device_name, unit);
     if (!device || (!special(protocol.type) && muxTypeInUse(device, protocol.type))) return nullptr;
-    bindings.push_back({device, protocol});
+    static uint32_t last_number = 0;
+    bindings.push_back({device, protocol, ++last_number});
     return &bindings.back();
 }
 
