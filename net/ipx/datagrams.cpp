@@ -51,13 +51,7 @@ int send(DatagramBlock& block, Packet* data, const sockaddr_storage* address) {
     return ipxOutput(data, header, to);
 }
 
-int giveAddress(const sockaddr_nw& address, sockaddr_storage* to) {
-    std::memcpy(static_cast<void*>(to), &address, sizeof address);
-    return 0;
-}
-
 int request(DomainSocket* socket, int request, Packet* data, sockaddr_storage* address, void* argument) {
-    if ((request == request_attach) == (socket->control_block != nullptr)) return m_freem(data), error_invalid;
     if (request == request_attach) {
         blocks.push_back(new DatagramBlock{.socket = socket});
         socket->control_block = blocks.back();
@@ -88,12 +82,11 @@ int request(DomainSocket* socket, int request, Packet* data, sockaddr_storage* a
     case request_send:
         return send(block, data, address);
     case request_control:
-        return ipxControl(static_cast<ControlRequest*>(argument)->command,
-                          static_cast<ControlRequest*>(argument)->argument);
+        return ipxControl(*static_cast<ControlRequest*>(argument));
     case request_socket_address:
-        return giveAddress(ipxOwnAddress(block.port), address);
+        return ipxGiveAddress(ipxOwnAddress(block.port), address);
     case request_peer_address:
-        return socket->state & socket_connected ? giveAddress(block.peer, address) : error_not_connected;
+        return socket->state & socket_connected ? ipxGiveAddress(block.peer, address) : error_not_connected;
     default:
         return m_freem(data), error_not_supported;
     }
@@ -134,6 +127,11 @@ bool ipxReadAddress(const sockaddr_storage* address, sockaddr_nw* to) {
     if (address->ss_len != sizeof *to || address->ss_family != family_ipx) return false;
     std::memcpy(static_cast<void*>(to), address, sizeof *to);
     return true;
+}
+
+int ipxGiveAddress(const sockaddr_nw& address, sockaddr_storage* to) {
+    std::memcpy(static_cast<void*>(to), &address, sizeof address);
+    return 0;
 }
 
 sockaddr_nw ipxOwnAddress(uint16_t port) {

@@ -170,6 +170,21 @@ sockaddr_nw ipxAddress(const IpxHeader::Address& address, uint8_t frame_type) {
     return result;
 }
 
+// Routers count the hops: they are left out.
+uint16_t ipxChecksum(IpxHeader header, const Packet* data) {
+    uint8_t bytes[ethernet_mtu + 1] = {};
+    header.hops = 0;
+    std::memcpy(bytes, &header, sizeof header);
+    const int length =
+        int(sizeof header) + packetCopyOut(data, 0, bytes + sizeof header, ethernet_mtu - int(sizeof header));
+    uint32_t sum = 0;
+    for (int at = sizeof header.checksum; at < length; at += 2)
+        sum += loadBig16(bytes + at);
+    while (sum > 0xFFFF)
+        sum = (sum & 0xFFFF) + (sum >> 16);
+    return swap16(uint16_t(~sum));
+}
+
 int ipxOutput(Packet* data, const IpxHeader& given, const sockaddr_nw& to) {
     IpxHeader header = given;
     uint8_t frame_type = to.snw_frame_type ? to.snw_frame_type : frameTypeFor(to.snw_network);
@@ -190,6 +205,8 @@ int ipxOutput(Packet* data, const IpxHeader& given, const sockaddr_nw& to) {
     header.to.socket = to.snw_socket;
     header.from.network = networks[frame_type].number;
     std::copy_n(ipxNode(), mac_length, header.from.node);
+    if (frame_type == ipx_802_3) header.checksum = ipx_no_checksum; // by which such frames are known
+    if (header.checksum == ipx_make_checksum) header.checksum = ipxChecksum(header, data);
     data = m_prepend(data, sizeof header);
     if (!data) return error_no_buffers;
     packetCopyIn(data, 0, &header, sizeof header);
@@ -224,19 +241,19 @@ static int setFrameTypes(int which) {
     return 0;
 }
 
-int ipxControl(int command, void* argument) {
-    switch (command) {
+int ipxControl(const ControlRequest& request) {
+    switch (request.command) {
     case ipx_set_frame_types:
-        return setFrameTypes(int(reinterpret_cast<intptr_t>(argument)));
+        return setFrameTypes(int(reinterpret_cast<intptr_t>(request.argument)));
     case ipx_get_address: {
-        auto* address = static_cast<sockaddr_nw*>(argument);
+        auto* address = static_cast<sockaddr_nw*>(request.argument);
         if (!address || !isFrameType(address->snw_frame_type)) return error_invalid;
         address->snw_network = networks[address->snw_frame_type].number;
         std::copy_n(ipxNode(), mac_length, address->snw_node);
         return 0;
     }
     case ipx_get_statistics: {
-        auto* statistics = static_cast<IpxStatistics*>(argument);
+        auto* statistics = static_cast<IpxStatistics*>(request.argument);
         if (!statistics || !isFrameType(int(statistics->frame_type))) return error_invalid;
         const uint32_t type = statistics->frame_type;
         *statistics = networks[type].counters;

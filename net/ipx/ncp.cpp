@@ -66,6 +66,7 @@ struct Connection {
     int wait = 0, repeats = 0;
     std::deque<Packet*> requests; // the first is under way while it asks
     std::optional<Signing> signing;
+    bool has_checksums = false;
 
     static constexpr uint16_t nobody = 0xFFFF;
     ~Connection() {
@@ -127,7 +128,7 @@ void transmit(Connection& connection) {
         last->next = packetFrom(connection.signing->asked.data(), ncp_signature_size);
     }
     packetCopyIn(data, 0, &header, sizeof header);
-    IpxHeader ipx{.type = ipx_ncp};
+    IpxHeader ipx{.checksum = connection.has_checksums ? ipx_make_checksum : ipx_no_checksum, .type = ipx_ncp};
     ipx.from.socket = swap16(connection.port);
     ipxOutput(data, ipx, connection.server); // without a way there yet it is repeated, too
 }
@@ -302,13 +303,8 @@ int send(Connection& connection, Packet* data) {
 }
 
 int request(DomainSocket* socket, int request, Packet* data, sockaddr_storage* address, void* argument) {
-    if ((request == request_attach) == (socket->control_block != nullptr)) return m_freem(data), error_invalid;
     if (request == request_attach) return attach(socket);
     Connection& connection = of(socket);
-    const auto give = [address](const sockaddr_nw& from) {
-        std::memcpy(static_cast<void*>(address), &from, sizeof from);
-        return 0;
-    };
     switch (request) {
     case request_detach:
     case request_abort:
@@ -327,12 +323,12 @@ int request(DomainSocket* socket, int request, Packet* data, sockaddr_storage* a
     case request_send:
         return send(connection, data);
     case request_control:
-        return ipxControl(static_cast<ControlRequest*>(argument)->command,
-                          static_cast<ControlRequest*>(argument)->argument);
+        return ipxControl(*static_cast<ControlRequest*>(argument));
     case request_socket_address:
-        return give(ipxOwnAddress(connection.port));
+        return ipxGiveAddress(ipxOwnAddress(connection.port), address);
     case request_peer_address:
-        return connection.state > Connection::creating ? give(connection.server) : error_not_connected;
+        return connection.state > Connection::creating ? ipxGiveAddress(connection.server, address)
+                                                       : error_not_connected;
     default:
         return m_freem(data), error_not_supported;
     }
@@ -340,22 +336,24 @@ int request(DomainSocket* socket, int request, Packet* data, sockaddr_storage* a
 
 int option(DomainSocket* socket, OptionRequest* request) {
     Connection& connection = of(socket);
-    int value = connection.patience;
-    if (request->level == ncp_option_level && request->option == ncp_option_signing_key && request->set) {
+    if (request->level != ncp_option_level) return error_no_such_option;
+    if (request->option == ncp_option_signing_key && request->set) {
         if (request->length != sizeof Signing::key) return error_invalid;
         std::memcpy(connection.signing.emplace().key, request->value, sizeof Signing::key);
         return 0;
     }
-    if (request->level != ncp_option_level || request->option != ncp_option_patience)
-        return error_no_such_option;
+    const bool is_patience = request->option == ncp_option_patience;
+    if (!is_patience && request->option != ncp_option_checksum) return error_no_such_option;
+    int value = is_patience ? connection.patience : connection.has_checksums;
     if (request->length < int(sizeof value)) return error_invalid;
-    if (request->set) {
-        std::memcpy(&value, request->value, sizeof value);
-        if (value < 0 || value >= int(std::size(patiences))) return error_invalid;
-        connection.patience = value;
+    if (!request->set) {
+        std::memcpy(request->value, &value, request->length = sizeof value);
         return 0;
     }
-    std::memcpy(request->value, &value, request->length = sizeof value);
+    std::memcpy(&value, request->value, sizeof value);
+    if (!is_patience) return connection.has_checksums = value != 0, 0;
+    if (value < 0 || value >= int(std::size(patiences))) return error_invalid;
+    connection.patience = value;
     return 0;
 }
 
@@ -377,7 +375,9 @@ void ncpInput(const IpxHeader& header, Packet* data) {
     NcpReply reply;
     const bool is_from_server =
         !std::memcmp(header.from.node, connection->server.snw_node, sizeof header.from.node);
-    if (!is_from_server || packetCopyOut(data, 0, &reply, sizeof reply) < int(sizeof reply))
+    const bool is_damaged = connection->has_checksums && header.checksum != ipx_no_checksum &&
+                            header.checksum != ipxChecksum(header, data);
+    if (!is_from_server || is_damaged || packetCopyOut(data, 0, &reply, sizeof reply) < int(sizeof reply))
         return m_freem(data);
     takeReply(*connection, reply, data);
 }

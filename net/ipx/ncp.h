@@ -25,6 +25,7 @@ inline constexpr int ncp_option_level = 17, ncp_option_patience = 1;
 // The key (8 bytes) that both ends sign their packets with from now on. What is not signed with it counts as lost.
 inline constexpr int ncp_option_signing_key = 2;
 inline constexpr int ncp_signature_size = 8;
+inline constexpr int ncp_option_checksum = 3; // 1: packets have one, and bad ones count as lost
 
 struct NcpReply { // as on the wire
     uint16_t type;

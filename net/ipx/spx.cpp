@@ -309,13 +309,8 @@ int send(Connection& connection, Packet* data) {
 }
 
 int request(DomainSocket* socket, int request, Packet* data, sockaddr_storage* address, void* argument) {
-    if ((request == request_attach) == (socket->control_block != nullptr)) return m_freem(data), error_invalid;
     if (request == request_attach) return attach(socket);
     Connection& connection = of(socket);
-    const auto give = [address](const sockaddr_nw& from) {
-        std::memcpy(static_cast<void*>(address), &from, sizeof from);
-        return 0;
-    };
     switch (request) {
     case request_detach:
     case request_abort:
@@ -334,8 +329,9 @@ int request(DomainSocket* socket, int request, Packet* data, sockaddr_storage* a
         return connect(connection, address);
     case request_accept:
     case request_peer_address:
-        return connection.state > Connection::listening || request == request_accept ? give(connection.peer)
-                                                                                     : error_not_connected;
+        return connection.state > Connection::listening || request == request_accept
+                   ? ipxGiveAddress(connection.peer, address)
+                   : error_not_connected;
     case request_disconnect:
     case request_shutdown:
         socantsendmore(socket);
@@ -349,10 +345,9 @@ int request(DomainSocket* socket, int request, Packet* data, sockaddr_storage* a
     case request_send:
         return send(connection, data);
     case request_control:
-        return ipxControl(static_cast<ControlRequest*>(argument)->command,
-                          static_cast<ControlRequest*>(argument)->argument);
+        return ipxControl(*static_cast<ControlRequest*>(argument));
     case request_socket_address:
-        return give(ipxOwnAddress(connection.port));
+        return ipxGiveAddress(ipxOwnAddress(connection.port), address);
     default:
         return m_freem(data), error_not_supported;
     }

@@ -129,6 +129,8 @@ DomainSocket::~DomainSocket() {
 }
 
 int DomainSocket::ask(int request, Packet* data, sockaddr_storage* address, void* control) {
+    const bool is_attached = control_block != nullptr;
+    if (is_attached == (request == request_attach)) return m_freem(data), error_invalid;
     return protocol_.request(this, request, data, address, control);
 }
 

@@ -252,7 +252,6 @@ int give(const sockaddr_mac& address, sockaddr_storage* to) {
 
 int mac_usrreq(DomainSocket* socket, int request, Packet* data, sockaddr_storage* address, void* argument) {
     NetworkLock lock;
-    if ((request == request_attach) == (socket->control_block != nullptr)) return m_freem(data), error_invalid;
     switch (request) {
     case request_attach:
         return attach(socket);

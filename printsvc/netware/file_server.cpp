@@ -91,7 +91,7 @@ int FileServer::largestThatPasses(int size, uint16_t echo_socket) const {
 // The server repeats the flags that both keep to.
 void FileServer::agreeOnSizes() {
     constexpr int most_rounds = 4;
-    constexpr uint8_t signed_packets = 2, only_powers_of_two = 0x80;
+    constexpr uint8_t checksums = 1, signed_packets = 2, only_powers_of_two = 0x80;
     uint8_t flags = 0;
     wants_signatures_ = false;
     read_size_ = read_size_without_agreement;
@@ -104,6 +104,7 @@ void FileServer::agreeOnSizes() {
         const uint8_t asked = std::exchange(flags, reply->byte(data_at + 4));
         wants_signatures_ = flags & signed_packets;
         if (flags != asked) continue;
+        if (flags & checksums) setsockopt(descriptor_, ncp_option_level, ncp_option_checksum, 1);
         if (flags & only_powers_of_two)
             size = int(std::bit_floor(unsigned(size)));
         else if (echo_socket)
