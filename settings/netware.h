@@ -28,6 +28,9 @@ inline constexpr Setting<uint32_t> key_netware_printer_number{0x48030041};
 inline constexpr Setting<uint32_t> key_ipx_network{0x08030048}; // as the network tells it
 // 0 automatic, 1 802.3, 2 Ethernet II, 3 802.2, 4 SNAP
 inline constexpr Setting<uint32_t> key_ipx_frame_type{0x48030043};
+// Where the card has found its server, as IpxFrameType: it announces itself there only
+inline constexpr Setting<uint32_t> key_netware_frame_type{0x08030001};
+inline constexpr uint32_t any_frame_type = 0xFF;
 inline constexpr Setting<uint32_t> key_netware_job_poll{0x48030044}, key_sap_interval{0x48030045}; // seconds
 inline constexpr Setting<uint32_t> key_netware_pjl{0x48030046};                                    // bits:
 inline constexpr uint32_t pjl_banner = 1, pjl_end_of_job = 2;
@@ -43,6 +46,13 @@ inline constexpr Setting<uint32_t> key_ipx_ready{0x08030019}; // as `key_ipx_sta
 inline constexpr Setting<std::string> key_file_server{0x5803003B};
 inline constexpr Setting<uint32_t> key_file_server_index{0x0803003C};
 inline constexpr int most_file_servers = 16;
+inline constexpr Setting<uint32_t> key_netware_pages{0x08031002},
+    key_netware_colour_pages{0x08031003}; // that the printer has printed in its life, as it said after a job
+
+// The servers that the card gets its jobs from, and how they are: a key for each, {number, kind, name (48), status, completion codes
+// of NCP and of the directory}, numbers big-endian. The same for eight at a time, in the form of older tools.
+inline constexpr Key key_netware_connections = 0x50030050;
+inline constexpr Key key_netware_servers = 0x5003003D, key_more_netware_servers = 0x5003003E;
 
 // Takes up changed settings: 0 when the job at the printer is done, 1 at once, 2 and senses the networks anew.
 enum NetwareRestart : uint32_t { restart_after_job, restart_now, restart_ipx };

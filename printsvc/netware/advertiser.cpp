@@ -48,7 +48,7 @@ int getIdentity(void*, void* buffer, Key key, int, int) {
 
 class Advertiser final : public SwitchedService {
 public:
-    Advertiser() : SwitchedService(sap_switch, {key_ipx_state, key_sap_interval}) {}
+    Advertiser() : SwitchedService(sap_switch, {key_ipx_state, key_sap_interval, key_netware_frame_type}) {}
 
 private:
     void start() override;
@@ -62,9 +62,15 @@ private:
 
     int descriptor_ = -1;
     uint64_t next_at_ = 0; // a tick
+    uint32_t told_on_ = any_frame_type;
+    std::string identities_[ipx_frame_types +
+                            1]; // by frame type. What was told is taken back, whatever its name is now.
 };
 
 void Advertiser::start() {
+    for (const uint8_t type : identified_types)
+        identities_[type] = identity(type);
+    told_on_ = key_netware_frame_type.get();
     descriptor_ = sapOpen(sap_socket);
     if (descriptor_ < 0) logError(0x32030001, "NetWare stations cannot find the card by name (%d)", errno);
     next_at_ = 0;
@@ -76,13 +82,14 @@ void Advertiser::tell(SapPacket kind, const sockaddr_nw& to, uint16_t hops) cons
     own.snw_socket = swap16(own_socket);
     const std::string_view address(reinterpret_cast<const char*>(&own.snw_network), 12);
     const std::string packet =
-        RequestBytes().word(kind).bytes(identity(to.snw_frame_type)).bytes(address).word(hops).all();
+        RequestBytes().word(kind).bytes(identities_[to.snw_frame_type]).bytes(address).word(hops).all();
     sendto(descriptor_, packet.data(), int(packet.size()), 0, reinterpret_cast<const sockaddr*>(&to),
            sizeof to);
 }
 
 void Advertiser::tellEverybody(uint16_t hops) const {
     for (const uint8_t type : identified_types) {
+        if (told_on_ != any_frame_type && told_on_ != type) continue;
         sockaddr_nw everybody{.snw_socket = swap16(sap_socket), .snw_frame_type = type};
         std::fill(std::begin(everybody.snw_node), std::end(everybody.snw_node), uint8_t{0xFF});
         tell(sap_general_answer, everybody, hops);
@@ -103,6 +110,10 @@ void Advertiser::answer() const {
 
 void Advertiser::serve() {
     const uint32_t interval = netwareRecord().sap_interval; // 0: told once
+    if (told_on_ != key_netware_frame_type.get()) {
+        tellEverybody(sap_out_of_reach);
+        told_on_ = key_netware_frame_type.get();
+    }
     if (key_ipx_state.get() == ipx_known && tick64Get() >= next_at_) {
         tellEverybody(1);
         next_at_ = interval ? tick64Get() + uint64_t(ticksIn(interval)) : UINT64_MAX;

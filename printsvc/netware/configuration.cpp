@@ -268,6 +268,7 @@ constexpr SettingFacts settings[] = {
     {.key = key_packet_burst, .initial = 1, .set = setWord, .get = getWord},
     {.key = key_source_routing, .most = 3},
     {.key = key_netware_restart, .most = 2},
+    {.key = key_netware_frame_type, .initial = any_frame_type, .most = any_frame_type},
     {.key = key_ipx_ready, .most = 2},
     {.key = key_ipx_package, .initial = 1},
 };
@@ -363,6 +364,7 @@ void ConfigurationManager::takeChanges() {
             restarts_ = true;
             break;
         case key_netware_unit_name:
+        case key_driver_restarts: // the station may have another address
             restarts_ = true;
             break;
         case key_ipx_state:
@@ -410,6 +412,7 @@ void ConfigurationManager::stop() {
         goes_on && kind_ == restart_after_job ? service_ends_after_job : service_ends;
     if (const ServiceSwitch* const service = printingService()) turn(*service, position);
     turn(sap_switch, service_ends);
+    key_netware_frame_type.set(any_frame_type);
     if (!goes_on || kind_ == restart_ipx) turn(direct_mode_switch, service_ends);
     runs_ = false;
 }
@@ -419,7 +422,7 @@ void ConfigurationManager::run() {
          {queue_server_switch, remote_printer_switch, direct_mode_switch, sap_switch})
         changes_.follow(each.answer());
     changes_.follow({key_ipx_stack_state, key_netware_restart, key_netware_unit_name, key_ipx_state,
-                     key_shutdown_applications});
+                     key_driver_restarts, key_shutdown_applications});
     key_ipx_ready.set(key_ipx_state.find().value_or(ipx_off));
     is_on_ = key_ipx_stack_state.find().value_or(1) == 1;
     uint32_t frames = 0;

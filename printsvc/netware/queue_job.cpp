@@ -13,6 +13,9 @@ constexpr uint8_t service_job = 0x7C, read_entry = 0x7A, file_size = 0x87, finis
 // Not just now, but maybe later
 constexpr uint8_t queue_halted[] = {0x9C, 0xD4, 0xD5, 0xDA, 0xEA};
 
+// Or no queue, or a halted one
+constexpr uint8_t no_job[] = {0xD0, 0xD5, 0xDA};
+
 constexpr uint32_t any_type = 0xFFFF;
 
 // Where a job's entry has what
@@ -32,7 +35,12 @@ bool attachToQueue(FileServer& server, uint32_t queue) {
 
 std::optional<QueueJob> takeJob(FileServer& server, uint32_t queue) {
     const auto taken = server.ask(bindery, service_job, RequestBytes().number(queue).word(any_type));
-    if (!taken || server.completion() != 0) return {};
+    if (!taken) return {};
+    if (server.completion() != 0) { // the queue was halted when the card came, or is not the card's any more
+        const bool has_none = std::ranges::find(no_job, server.completion()) != std::end(no_job);
+        if (!has_none && !attachToQueue(server, queue)) server.disconnect();
+        return {};
+    }
     QueueJob job{.queue = queue,
                  .number = taken->number(number_at),
                  .file = std::string(2, '\0') + std::string(taken->bytes(file_at, 4)),
@@ -55,7 +63,8 @@ std::optional<QueueJob> takeJob(FileServer& server, uint32_t queue) {
         job.path = entry->text(path_at, 80);
     }
     const auto size = server.ask(bindery, file_size, job_name);
-    if (!size || server.completion() != 0) return {};
+    if (size && server.completion() != 0) server.disconnect(); // it gives the job to somebody else
+    if (!server.isConnected()) return {};
     job.size = size->number(16);
     job.queue_name = server.nameOf(queue);
     return server.isConnected() ? std::optional(job) : std::nullopt;

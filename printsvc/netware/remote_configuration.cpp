@@ -34,6 +34,8 @@ constexpr ConfigurationRecord records[] = {
     {write_protocols, 0x500300AA, 2, false, true},
     {read_more_servers, 0x500300A4, unit_size, true, false},
     {write_more_servers, 0x500300A5, written_unit_size, false, true},
+    {read_unit, 0x10030020, unit_size, true, false}, // the same for management stations
+    {read_more_servers, 0x10030021, unit_size, true, false},
 };
 
 std::string padded(std::string_view text, size_t size) {
@@ -210,6 +212,63 @@ int write(ConfigurationRequest request, const ReplyBytes& bytes) {
     }
 }
 
+// ------------------------------------------------------------------------------------------- whom the card gets its jobs from
+
+enum ConnectionKind : uint8_t { to_nobody = 1, to_file_server = 2, to_print_server = 3, to_tree_server = 4 };
+
+struct Connection {
+    ConnectionKind kind = to_nobody;
+    std::string name;
+    uint32_t status = netware_starts, completion = 0, nds_completion = 0;
+};
+
+Connection connection(int i) {
+    const NetwareRecord& record = netwareRecord();
+    if (record.mode == netware_remote_printer)
+        return i ? Connection{}
+                 : Connection{.kind = to_print_server,
+                              .name = record.print_server,
+                              .status = key_remote_printer_status.find().value_or(netware_starts)};
+    const FileServerStatus server = key_file_server_statuses.find().value_or(FileServerStatuses{}).servers[i];
+    if (server.type == no_server) return {};
+    return {.kind = server.type == tree_server ? to_tree_server : to_file_server,
+            .name = server.name,
+            .status = server.status,
+            .completion = server.completion,
+            .nds_completion = server.nds_completion};
+}
+
+// Each under a key of its own
+int getConnection(void*, void* buffer, Key key, int, int) {
+    const int i = int(key - key_netware_connections);
+    if (i > 0 && netwareRecord().mode == netware_remote_printer) return fail(error_dm_index);
+    const Connection shown = connection(i);
+    const std::string bytes = RequestBytes()
+                                  .number(uint32_t(i + 1))
+                                  .number(shown.kind)
+                                  .bytes(padded(shown.name, server_name_size))
+                                  .number(shown.status)
+                                  .number(shown.completion)
+                                  .number(shown.nds_completion)
+                                  .all();
+    std::memcpy(buffer, bytes.data(), bytes.size());
+    return 0;
+}
+
+// The first or the second eight of them, as older tools read it
+int getConnections(void*, void* buffer, Key key, int, int) {
+    const int first = key == key_netware_servers ? 0 : servers_in_record;
+    RequestBytes bytes;
+    for (int i = first; i < first + servers_in_record; ++i) {
+        const Connection shown = connection(i);
+        const int kind = shown.kind == to_tree_server ? 3 : shown.kind == to_print_server ? 1 : 0;
+        bytes.byte(kind).bytes(padded(shown.name, server_name_size)).byte(int(shown.status));
+        bytes.byte(int(shown.completion)).byte(0).number(shown.nds_completion);
+    }
+    std::memcpy(buffer, bytes.all().data(), bytes.all().size());
+    return 0;
+}
+
 // ---------------------------------------------------------------------------------------------------------------- the keys
 
 bool creates = false;
@@ -253,6 +312,11 @@ int createConfigurationRecords() {
         result |= dmCreateStruct(each.key, each.is_read ? getRecord : nullptr,
                                  each.is_written ? setRecord : nullptr, nullptr, nullptr, each.size, nullptr);
     creates = false;
+    constexpr int connection_size = 68, servers_size = 448;
+    for (Key key = key_netware_connections; key < key_netware_connections + most_file_servers; ++key)
+        result |= dmCreateStruct(key, getConnection, nullptr, nullptr, nullptr, connection_size, nullptr);
+    for (const Key key : {key_netware_servers, key_more_netware_servers})
+        result |= dmCreateStruct(key, getConnections, nullptr, nullptr, nullptr, servers_size, nullptr);
     return result | dmCreateStruct(key_netware_address, getAddress, nullptr, nullptr, nullptr, 12, nullptr);
 }
 

@@ -111,8 +111,10 @@ void RemotePrinter::takeSapAnswer() {
                                 reinterpret_cast<sockaddr*>(&from), &from_length);
     if (length <= 0) return;
     for (const SapEntry& entry : sapEntries({packet, size_t(length)}, from.snw_frame_type))
-        if (entry.type == print_server_type && entry.name == netwareRecord().print_server)
+        if (entry.type == print_server_type && entry.name == netwareRecord().print_server) {
+            key_netware_frame_type.set(from.snw_frame_type);
             return askPrintServer(entry.address);
+        }
     setStatus(netware_no_print_server);
     next_at_ = std::min(next_at_, inSeconds(seconds_until_retry));
 }

@@ -3,6 +3,7 @@
 #include "platform/bytes.h"
 #include "platform/io.h"
 #include "platform/task.h"
+#include "settings/netware.h"
 
 #include <algorithm>
 #include <cstring>
@@ -134,6 +135,8 @@ std::vector<ServerSearch::Found> ServerSearch::serve(const Waiter& waiter) {
         for (const SapEntry& entry : entries)
             if (found.empty() && type_ == object_file_server && entry.type == type_) found = askOthers(entry);
     }
+    if (!found.empty() && key_netware_frame_type.get() == any_frame_type)
+        key_netware_frame_type.set(found[0].address.snw_frame_type);
     for (Found& each : found) {
         each.address.snw_socket = swap16(ncp_socket);
         std::erase(names_, each.name);
