@@ -23,7 +23,7 @@ int snmpInit() {
                              {&snmp::snmp_framework_mib, &snmp::snmp_mpd_mib, &snmp::snmp_target_mib,
                               &snmp::snmp_notification_mib, &snmp::snmp_usm_mib, &snmp::snmp_vacm_mib});
     parts.transports.insert(parts.transports.end(),
-                            {&ipv4_notifications[0], &ipv6_transports[0], &ipv6_transports[1],
+                            {&ipv4_notifications[0], &ipv6_transports[0], &ipv6_transports[1], &ipx_transport,
                              &appletalk_transport, &llc_transport});
     parts.mibs.insert(parts.mibs.end(), {&pae_port_mib, &supplicant_config_mib, &supplicant_stats_mib});
     parts.start = startTraps;

@@ -79,7 +79,7 @@ void answerBytes(Packet* packet, Binding* binding, const std::string& bytes) {
     auto* block = static_cast<uint8_t*>(packet->engine->hooks.snmpdMemoryAlloc(bytes.size()));
     if (!block && !bytes.empty()) return getproc_error(packet, binding, gen_err);
     std::copy(bytes.begin(), bytes.end(), block);
-    getproc_got_string(packet, binding, bytes.size(), block, binding->leaf->tag);
+    getproc_got_string(packet, binding, bytes.size(), block, tag_octets);
 }
 
 } // namespace
@@ -87,13 +87,15 @@ void answerBytes(Packet* packet, Binding* binding, const std::string& bytes) {
 void answerObject(Packet* packet, Binding* binding, const ObjectValue& value) {
     const uint8_t tag = binding->leaf->tag;
     if (const auto* bytes = std::get_if<std::string>(&value))
-        return tag == tag_octets ? answerBytes(packet, binding, *bytes) : getproc_nosuchins(packet, binding);
+        return tag == tag_octets || tag == tag_subtree ? answerBytes(packet, binding, *bytes)
+                                                       : getproc_nosuchins(packet, binding);
     if (const auto* arcs = std::get_if<Arcs>(&value))
         return getproc_got_object_id(packet, binding, arcs->size(), arcs->data());
     if (std::holds_alternative<NotNow>(value)) return getproc_error(packet, binding, busy);
     const auto* word = std::get_if<uint32_t>(&value);
     if (!word) return getproc_nosuchins(packet, binding);
-    if (tag == tag_integer) return getproc_got_int32(packet, binding, static_cast<int32_t>(*word));
+    if (tag == tag_integer || tag == tag_subtree)
+        return getproc_got_int32(packet, binding, static_cast<int32_t>(*word));
     // A column of texts may hold an address, too.
     if (tag == tag_ip_address || tag == tag_octets) return getproc_got_ip_address(packet, binding, *word);
     getproc_got_uint32(packet, binding, *word, tag);

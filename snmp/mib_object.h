@@ -71,7 +71,7 @@ struct MibObject {
     const char* arcs; // below the MIB's root
     const char* name;
     snmp::Access access;
-    uint8_t tag; // a snmp::Tag
+    uint8_t tag; // a snmp::Tag; tag_subtree: each row has its own
     ObjectSource value;
 };
 

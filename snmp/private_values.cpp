@@ -8,6 +8,7 @@
 #include "net/sockets/address_text.h"
 #include "net/stack/interface.h"
 #include "net/stack/interface_list.h"
+#include "platform/bytes.h"
 #include "platform/task.h"
 #include "policy/records.h"
 #include "printerlink/start.h"
@@ -19,6 +20,7 @@
 #include "settings/dhcp.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
+#include "settings/netware.h"
 #include "settings/network_port.h"
 #include "settings/printing.h"
 #include "settings/snmp.h"
@@ -72,9 +74,43 @@ int printerPorts() {
 }
 
 int netwareRows() {
-    constexpr Key first_connection = 0x50030050;
-    constexpr int connections = 16;
-    return dmNumObjects(first_connection) > 0 ? connections : 0;
+    return dmNumObjects(key_netware_connections) > 0 ? most_file_servers : 0;
+}
+
+static std::string netwareConnection(const ObjectCall& call) {
+    return bytesOf(readKey(key_netware_connections + static_cast<Key>(call.row)));
+}
+
+template<int number>
+ObjectValue netwareNumber(const ObjectCall& call) {
+    constexpr size_t places[] = {0, 4, 56, 60, 64};
+    const std::string connection = netwareConnection(call);
+    if (connection.size() < places[number] + sizeof(uint32_t)) return {};
+    return loadBig32(connection.data() + places[number]);
+}
+template ObjectValue netwareNumber<0>(const ObjectCall&);
+template ObjectValue netwareNumber<1>(const ObjectCall&);
+template ObjectValue netwareNumber<2>(const ObjectCall&);
+template ObjectValue netwareNumber<3>(const ObjectCall&);
+template ObjectValue netwareNumber<4>(const ObjectCall&);
+
+ObjectValue netwareName(const ObjectCall& call) {
+    constexpr size_t name_at = 8, name_size = 48;
+    const std::string connection = netwareConnection(call);
+    if (connection.size() < name_at + name_size) return {};
+    return std::string(connection.data() + name_at, strnlen(connection.data() + name_at, name_size));
+}
+
+// As the card announces itself where its servers are
+ObjectValue sapIdentity(const ObjectCall&) {
+    constexpr Key first = 0x10037000, keys[] = {first, first, first + 1, first + 3, first + 2}; // by frame type
+    const uint32_t type = key_netware_frame_type.find().value_or(any_frame_type);
+    return readKey(keys[type < std::size(keys) ? type : 0]);
+}
+
+// A new name goes to the end of the list, whatever the row.
+int changeNetwareName(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
+    return changeKey(session, key_file_server, value);
 }
 
 int appletalkRows() {

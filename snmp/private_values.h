@@ -24,7 +24,12 @@ inline int oneRow() {
     return 1;
 }
 int printerPorts();
-int netwareRows(); // none until the protocol is there, like the next
+int netwareRows();   // none until the protocol is there, like the next
+template<int number> // as in the record: index, kind, status, completion codes of NCP and of the directory
+ObjectValue netwareNumber(const ObjectCall&);
+ObjectValue netwareName(const ObjectCall&);
+ObjectValue sapIdentity(const ObjectCall&);
+int changeNetwareName(const ObjectCall&, SessionValues&, const ObjectValue&);
 int appletalkRows();
 ObjectValue appletalkAddress(const ObjectCall&); // two bytes of network, one of node
 

@@ -2,6 +2,7 @@
 
 #include "datastore/log.h"
 #include "net/appletalk/appletalk.h"
+#include "net/ipx/socket.h"
 #include "net/llc/llc.h"
 #include "net/sockets/socket.h"
 #include "settings/protocols.h"
@@ -10,6 +11,7 @@
 namespace vireo {
 
 static constexpr uint8_t llc_snmp_sap = 0xF8;
+static constexpr uint16_t ipx_snmp_socket = 0x900F;
 
 static int bindTo(int descriptor, const SnmpTransport& transport) {
     const auto port = static_cast<uint16_t>(transport.port);
@@ -20,6 +22,10 @@ static int bindTo(int descriptor, const SnmpTransport& transport) {
     }
     case family_llc: {
         const sockaddr_llc address = llcAddress(nullptr, static_cast<uint8_t>(port));
+        return bind(descriptor, &address);
+    }
+    case family_ipx: {
+        const sockaddr_nw address{.snw_socket = swap16(port)};
         return bind(descriptor, &address);
     }
     case family_ipv6: {
@@ -66,7 +72,14 @@ const SnmpTransport ipv6_transports[2] = {
     {snmp::notify_ipv6, "Unable to open IPv6 socket for sending out traps\n",
      "Cannot bind SNMP IPv6 Trap Client Socket\n", family_ipv6, notification_port, key_ipv6_state,
      key_ipv6_stack_acknowledgement, false}};
-const SnmpTransport appletalk_transport = {snmp::appletalk,
+const SnmpTransport ipx_transport = {snmp::ipx,
+                                     "Unable to open Novell socket\n",
+                                     "Can't bind Novell server socket\n",
+                                     family_ipx,
+                                     ipx_snmp_socket,
+                                     key_ipx_stack_state,
+                                     key_ipx_acknowledgement},
+                    appletalk_transport = {snmp::appletalk,
                                            "Can't open SNMP Apple socket\n",
                                            "Can't open SNMP Apple socket\n",
                                            family_appletalk,

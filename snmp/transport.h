@@ -14,7 +14,7 @@ inline constexpr int snmp_port = 161, notification_port = 30000;
 struct SnmpTransport {
     uint32_t code;                     // a snmp::Transport
     const char *no_socket, *not_bound; // what the log says when it cannot be opened
-    int family, port;                  // AppleTalk's socket, the SAP of LLC
+    int family, port;                  // a socket of IPX or AppleTalk, the SAP of LLC
     Key stack;                         // 1 while this protocol is switched on
     Key acknowledgement;               // of its changes, one for each
     bool asks = true;                  // false: notifications leave here, and only their answers are taken
@@ -22,7 +22,7 @@ struct SnmpTransport {
 
 int openTransport(const SnmpTransport& transport); // a descriptor; -1, with a log entry
 
-extern const SnmpTransport ipv4_transports[1], ipv4_notifications[1], ipv6_transports[2], appletalk_transport,
-    llc_transport;
+extern const SnmpTransport ipv4_transports[1], ipv4_notifications[1], ipv6_transports[2], ipx_transport,
+    appletalk_transport, llc_transport;
 
 } // namespace vireo

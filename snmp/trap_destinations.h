@@ -23,9 +23,13 @@ struct PrinterTrapId {
 
 struct TrapDestination {
     uint8_t type = trap_row_free, unused1[3] = {};
-    uint32_t address = 0;
-    uint16_t port = 0; // in network order
-    uint8_t unused2[6] = {}, packet_type = 0, option = 0, unused3[2] = {};
+    uint32_t address = 0; // of IPX the network
+    union {
+        uint16_t port = 0; // in network order
+        uint8_t node[6];   // the station's, of IPX
+    };
+    uint16_t ipx_socket = 0; // in network order
+    uint8_t packet_type = 0, option = 0, unused2[2] = {};
     char community[33] = "";
     uint8_t version = 0;
     uint16_t interval = 2; // of informs, in seconds

@@ -65,7 +65,7 @@ int setNumber(Row& row, const ObjectValue& value) {
 using Registered = Stored<TrapDestination, key_trap_destination_table, trap_rows>;
 
 int setType(TrapDestination& row, const ObjectValue& value) {
-    if (wordOf(value) > trap_to_ipv4) return wrong_value;
+    if (wordOf(value) > trap_to_ipx) return wrong_value;
     if (wordOf(value) == trap_row_free) row = {};
     row.type = static_cast<uint8_t>(wordOf(value));
     return 0;
@@ -77,24 +77,117 @@ int setAddress(TrapDestination& row, const ObjectValue& value) {
     return 0;
 }
 
-int setPort(TrapDestination& row, const ObjectValue& value) {
-    if (wordOf(value) > 0xFFFF) return wrong_value;
-    row.port = swap16(static_cast<uint16_t>(wordOf(value)));
-    return 0;
-}
-
-constexpr auto portOf = [](const TrapDestination& row) -> uint32_t { return swap16(row.port); };
-
 // The identifiers that a manager has registered, as texts.
-ObjectValue registeredIds(const ObjectCall& call) {
-    TrapDestinationTable table;
-    if (dmGetStruct(key_trap_destination_table, static_cast<void*>(table), sizeof table) < 0) return {};
+std::string registeredIds(const TrapDestination& row) {
     std::string text;
-    for (const PrinterTrapId& id : table[call.row].printer_traps)
+    for (const PrinterTrapId& id : row.printer_traps)
         for (uint32_t i = 0; i < std::min<size_t>(id.length, std::size(id.arcs)); ++i)
             text += (i ? "." : text.empty() ? "" : " ") + std::to_string(id.arcs[i]);
     return text;
 }
+
+// From the third column on a receiver on IPX has others: his station and socket, and two bytes for his packets.
+enum class TrapField {
+    port,
+    node,
+    ipx_socket,
+    packet_type,
+    option,
+    community,
+    version,
+    interval,
+    retries,
+    flags,
+    printer_traps,
+    none
+};
+
+TrapField fieldOf(const TrapDestination& row, int column) {
+    using enum TrapField;
+    constexpr int first = 3;
+    constexpr TrapField on_ipv4[] = {port,  community,     version, interval, retries,
+                                     flags, printer_traps, none,    none,     none},
+                        on_ipx[] = {node,    ipx_socket, packet_type, option, community,
+                                    version, interval,   retries,     flags,  printer_traps};
+    return (row.type == trap_to_ipx ? on_ipx : on_ipv4)[column - first];
+}
+
+template<int column>
+ObjectValue readTrapColumn(const ObjectCall& call) {
+    TrapDestinationTable table;
+    if (dmGetStruct(key_trap_destination_table, static_cast<void*>(table), sizeof table) < 0) return {};
+    const TrapDestination& row = table[call.row];
+    switch (fieldOf(row, column)) {
+    case TrapField::port:
+        return uint32_t{swap16(row.port)};
+    case TrapField::node:
+        return std::string(reinterpret_cast<const char*>(row.node), sizeof row.node);
+    case TrapField::ipx_socket:
+        return uint32_t{swap16(row.ipx_socket)};
+    case TrapField::packet_type:
+        return uint32_t{row.packet_type};
+    case TrapField::option:
+        return static_cast<uint32_t>(static_cast<int8_t>(row.option));
+    case TrapField::community:
+        return std::string(row.community, strnlen(row.community, sizeof row.community));
+    case TrapField::version:
+        return uint32_t{row.version};
+    case TrapField::interval:
+        return uint32_t{row.interval};
+    case TrapField::retries:
+        return uint32_t{row.retries};
+    case TrapField::flags:
+        return uint32_t{row.flags};
+    case TrapField::printer_traps:
+        return registeredIds(row);
+    default:
+        return {};
+    }
+}
+
+int setPort(uint16_t& port, const ObjectValue& value) {
+    if (wordOf(value) > 0xFFFF) return wrong_value;
+    port = swap16(static_cast<uint16_t>(wordOf(value)));
+    return 0;
+}
+
+template<int column>
+int setTrapColumn(TrapDestination& row, const ObjectValue& value) {
+    const TrapField field = fieldOf(row, column);
+    const bool is_text = field == TrapField::node || field == TrapField::community;
+    if (is_text != std::holds_alternative<std::string>(value)) return wrong_type;
+    switch (field) {
+    case TrapField::port:
+        return setPort(row.port, value);
+    case TrapField::node:
+        if (bytesOf(value).size() != sizeof row.node) return wrong_length;
+        std::memcpy(row.node, bytesOf(value).data(), sizeof row.node);
+        return 0;
+    case TrapField::ipx_socket:
+        return setPort(row.ipx_socket, value);
+    case TrapField::packet_type:
+        return setNumber<&TrapDestination::packet_type, 255>(row, value);
+    case TrapField::option:
+        row.option = static_cast<uint8_t>(wordOf(value));
+        return 0;
+    case TrapField::community:
+        return setText<&TrapDestination::community>(row, value);
+    case TrapField::version:
+        return setNumber<&TrapDestination::version, version_2c>(row, value);
+    case TrapField::interval:
+        return setNumber<&TrapDestination::interval, 0xFFFF>(row, value);
+    case TrapField::retries:
+        return setNumber<&TrapDestination::retries, 255>(row, value);
+    default:
+        return not_writable;
+    }
+}
+
+// Which type a value has depends on the row.
+template<int column>
+constexpr ObjectSource trap_column{.read = readTrapColumn<column>,
+                                   .change = Registered::write<setTrapColumn<column>>,
+                                   .rows = Registered::count};
 
 // The same trap is sent again at once when the time for it changes.
 int changeFilterDelay(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
@@ -127,49 +220,16 @@ constexpr MibObject trap_objects[] = {
      {.read = Registered::read<&TrapDestination::address>,
       .change = Registered::write<setAddress>,
       .rows = Registered::count}},
-    {"2.1.3",
-     "trapDestPort",
-     access_both,
-     tag_integer,
-     {.read = Registered::read<portOf>, .change = Registered::write<setPort>, .rows = Registered::count}},
-    {"2.1.4",
-     "trapDestCommunity",
-     access_both,
-     tag_octets,
-     {.read = Registered::read<&TrapDestination::community>,
-      .change = Registered::write<setText<&TrapDestination::community>>,
-      .rows = Registered::count}},
-    {"2.1.5",
-     "trapDestVersion",
-     access_both,
-     tag_integer,
-     {.read = Registered::read<&TrapDestination::version>,
-      .change = Registered::write<setNumber<&TrapDestination::version, version_2c>>,
-      .rows = Registered::count}},
-    {"2.1.6",
-     "trapDestInterval",
-     access_both,
-     tag_integer,
-     {.read = Registered::read<&TrapDestination::interval>,
-      .change = Registered::write<setNumber<&TrapDestination::interval, 0xFFFF>>,
-      .rows = Registered::count}},
-    {"2.1.7",
-     "trapDestRetries",
-     access_both,
-     tag_integer,
-     {.read = Registered::read<&TrapDestination::retries>,
-      .change = Registered::write<setNumber<&TrapDestination::retries, 255>>,
-      .rows = Registered::count}},
-    {"2.1.8",
-     "trapDestFlags",
-     access_read,
-     tag_integer,
-     {.read = Registered::read<&TrapDestination::flags>, .rows = Registered::count}},
-    {"2.1.9",
-     "trapDestPrinterTraps",
-     access_read,
-     tag_octets,
-     {.read = registeredIds, .rows = Registered::count}},
+    {"2.1.3", "trapDestPort", access_both, tag_subtree, trap_column<3>},
+    {"2.1.4", "trapDestCommunity", access_both, tag_subtree, trap_column<4>},
+    {"2.1.5", "trapDestVersion", access_both, tag_subtree, trap_column<5>},
+    {"2.1.6", "trapDestInterval", access_both, tag_subtree, trap_column<6>},
+    {"2.1.7", "trapDestRetries", access_both, tag_subtree, trap_column<7>},
+    {"2.1.8", "trapDestFlags", access_both, tag_subtree, trap_column<8>},
+    {"2.1.9", "trapDestPrinterTraps", access_both, tag_subtree, trap_column<9>},
+    {"2.1.10", "trapDestIpxRetries", access_both, tag_subtree, trap_column<10>},
+    {"2.1.11", "trapDestIpxFlags", access_both, tag_subtree, trap_column<11>},
+    {"2.1.12", "trapDestIpxPrinterTraps", access_both, tag_subtree, trap_column<12>},
     {"3", "trapTest", access_write, tag_integer, {key_test_trap}},
     {"4", "trapSource", access_both, tag_integer, {key_trap_source}},
     {"5",
