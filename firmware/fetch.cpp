@@ -101,15 +101,15 @@ std::unique_ptr<FirmwareSource> sourceOf(const Order& order) {
     }
     switch (order.domain->protocol) {
     case tftp_ipv4:
-        return tftpSource(address, order.file);
+        return tftpSource(family_ipv4, address, order.file);
+    case tftp_ipx:
+        return tftpSource(family_ipx, address, order.file);
     case tcp_ipv4:
         return tcpSource(family_ipv4, address);
     case tcp_ipv6:
-        return tcpSource(family_ipv6, address);
-    default: // nobody here speaks IPX
-        dldReportError(download_not_started);
-        return nullptr;
+        break;
     }
+    return tcpSource(family_ipv6, address);
 }
 
 // 0 when the file is whole; else what went wrong, or fetch_reported. A sender that was lost is asked once more.

@@ -4,6 +4,7 @@
 #include "firmware/download.h"
 #include "net/stack/interface.h"
 #include "net/tftp/tftp_client.h"
+#include "platform/bytes.h"
 #include "platform/errors.h"
 #include "platform/task.h"
 
@@ -38,10 +39,14 @@ void closeOne(int& descriptor) {
 
 class TftpSource final : public FirmwareSource {
 public:
-    TftpSource(const uint8_t* address, const std::string& file)
-        : port_(static_cast<uint16_t>(address[4] << 8 | address[5])), file_(file) {
-        char text[20];
-        std::snprintf(text, sizeof text, "%d.%d.%d.%d", address[0], address[1], address[2], address[3]);
+    TftpSource(int family, const uint8_t* address, const std::string& file)
+        : family_(family), port_(loadBig16(address + (family == family_ipx ? 10 : 4))), file_(file) {
+        char text[30];
+        if (family == family_ipx)
+            std::snprintf(text, sizeof text, "%08X:%04X%08X", loadBig32(address), loadBig16(address + 4),
+                          loadBig32(address + 6));
+        else
+            std::snprintf(text, sizeof text, "%d.%d.%d.%d", address[0], address[1], address[2], address[3]);
         host_ = text;
     }
     ~TftpSource() override { close(); }
@@ -49,8 +54,8 @@ public:
     const char* name() const override { return "TFTP"; }
     bool open(Patience) override {
         close();
-        return ztTftpXfer({.name = host_.c_str()}, port_, file_.c_str(), "get", "binary", &data_, &errors_,
-                          silence_seconds) == 0;
+        return ztTftpXfer({.family = family_, .name = host_.c_str()}, port_, file_.c_str(), "get", "binary",
+                          &data_, &errors_, silence_seconds) == 0;
     }
     int read(char* buffer) override {
         const int length = vireo::read(data_, buffer, largest_piece);
@@ -64,6 +69,7 @@ public:
 private:
     int dldCheckIOError();
 
+    int family_;
     std::string host_;
     uint16_t port_;
     std::string file_;
@@ -156,8 +162,8 @@ private:
 
 } // namespace
 
-std::unique_ptr<FirmwareSource> tftpSource(const uint8_t* address, const std::string& file) {
-    return std::make_unique<TftpSource>(address, file);
+std::unique_ptr<FirmwareSource> tftpSource(int family, const uint8_t* address, const std::string& file) {
+    return std::make_unique<TftpSource>(family, address, file);
 }
 std::unique_ptr<FirmwareSource> tcpSource(int family, const uint8_t* address) {
     return std::make_unique<TcpSource>(family, address);

@@ -27,7 +27,7 @@ public:
 };
 
 // The address is as it travels: that of the host, then the port.
-std::unique_ptr<FirmwareSource> tftpSource(const uint8_t* address, const std::string& file);
+std::unique_ptr<FirmwareSource> tftpSource(int family, const uint8_t* address, const std::string& file);
 std::unique_ptr<FirmwareSource> tcpSource(int family, const uint8_t* address);
 
 } // namespace vireo

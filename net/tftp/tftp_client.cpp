@@ -1,22 +1,26 @@
 #include "net/tftp/tftp_client.h"
 
+#include "net/ipx/socket.h"
 #include "net/sockets/names.h"
 #include "net/sockets/socket.h"
 #include "net/tftp/tftp_packet.h"
+#include "platform/bytes.h"
 #include "platform/errors.h"
 #include "platform/semaphore.h"
 #include "platform/task.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <cstdio>
 #include <cstring>
 #include <string>
 
 namespace vireo {
 
 struct TftpConnection {
-    int socket = -1;
+    int family, socket = -1;
     std::string mode = "netascii";
-    sockaddr_in server; // its port is another one once it has answered
+    sockaddr_storage server; // its port is another one once it has answered
     bool has_answered = false;
 
     bool isText() const { return mode == "netascii"; }
@@ -36,6 +40,22 @@ int orDefault(int seconds, int otherwise) {
     return seconds < 0 ? otherwise : seconds;
 }
 
+// Whether two socket addresses are of one host, or of one port. Both kinds of address have 16 bytes.
+struct AddressPart {
+    size_t at, size;
+    bool isSame(const sockaddr_storage& one, const sockaddr_storage& other) const {
+        return !std::memcmp(reinterpret_cast<const char*>(&one) + at,
+                            reinterpret_cast<const char*>(&other) + at, size);
+    }
+};
+struct AddressParts {
+    AddressPart host, port;
+};
+constexpr AddressParts ipv4_parts{{offsetof(sockaddr_in, sin_addr), 4}, {offsetof(sockaddr_in, sin_port), 2}},
+    ipx_parts{{offsetof(sockaddr_nw, snw_network), 10}, {offsetof(sockaddr_nw, snw_socket), 2}};
+constexpr int address_size = sizeof(sockaddr_in);
+static_assert(address_size == sizeof(sockaddr_nw));
+
 // The next packet of the server within that time, whatever it says.
 std::optional<TftpPacket> receive(TftpConnection& connection, std::vector<uint8_t>& bytes, uint64_t until) {
     while (tick64Get() < until) {
@@ -45,16 +65,17 @@ std::optional<TftpPacket> receive(TftpConnection& connection, std::vector<uint8_
         FD_SET(connection.socket, &ready);
         if (select(connection.socket + 1, &ready, nullptr, nullptr, &left) <= 0) break;
         bytes.resize(1024);
-        sockaddr_in from;
+        sockaddr_storage from;
         int from_length = sizeof from;
         const int length = recvfrom(connection.socket, bytes.data(), static_cast<int>(bytes.size()), 0,
                                     reinterpret_cast<sockaddr*>(&from), &from_length);
-        const bool is_ours = from.sin_addr == connection.server.sin_addr &&
-                             (!connection.has_answered || from.sin_port == connection.server.sin_port);
+        const AddressParts& parts = connection.family == family_ipx ? ipx_parts : ipv4_parts;
+        const bool is_ours = parts.host.isSame(from, connection.server) &&
+                             (!connection.has_answered || parts.port.isSame(from, connection.server));
         if (length < 0 || !is_ours) continue;
         const auto packet = readTftpPacket({bytes.data(), static_cast<size_t>(length)});
         if (!packet) continue;
-        connection.server.sin_port = from.sin_port;
+        connection.server = from;
         connection.has_answered = true;
         return packet;
     }
@@ -63,7 +84,7 @@ std::optional<TftpPacket> receive(TftpConnection& connection, std::vector<uint8_
 
 void post(const TftpConnection& connection, const std::vector<uint8_t>& packet) {
     sendto(connection.socket, packet.data(), static_cast<int>(packet.size()), 0,
-           reinterpret_cast<const sockaddr*>(&connection.server), sizeof connection.server);
+           reinterpret_cast<const sockaddr*>(&connection.server), address_size);
 }
 
 // Sends a packet, again and again, until the server answers with that operation and number; its data is then in
@@ -148,9 +169,9 @@ void limitWaits(int descriptor) {
 
 } // namespace
 
-TftpConnectionPointer ztTftpInit() {
-    auto* connection = new TftpConnection;
-    connection->socket = socket(family_ipv4, socket_datagram, 0);
+TftpConnectionPointer ztTftpInit(int family) {
+    auto* connection = new TftpConnection{.family = family};
+    connection->socket = socket(family, socket_datagram, 0);
     TftpConnectionPointer owner(connection);
     return connection->socket < 0 ? nullptr : std::move(owner);
 }
@@ -174,12 +195,31 @@ int ztTftpModeSet(TftpConnection* connection, const char* mode) {
     return fail(tftp_bad_mode);
 }
 
+static bool readIpxHost(const char* text, sockaddr_nw* address) {
+    unsigned network = 0;
+    unsigned long long node = 0;
+    int end = 0;
+    if (std::sscanf(text, "%8x:%12llx%n", &network, &node, &end) != 2 || text[end]) return false;
+    address->snw_network = swap32(network);
+    for (uint8_t& byte : address->snw_node)
+        byte = static_cast<uint8_t>(node >> 8 * (std::end(address->snw_node) - &byte - 1));
+    return true;
+}
+
 int ztTftpPeerSet(TftpConnection* connection, const char* host, uint16_t port) {
     if (!connection) return fail(tftp_no_connection);
+    if (!port) port = tftp_port;
+    connection->has_answered = false;
+    if (connection->family == family_ipx) {
+        sockaddr_nw server{.snw_socket = swap16(port)};
+        if (!readIpxHost(host, &server)) return fail(tftp_unknown_host);
+        std::memcpy(static_cast<void*>(&connection->server), &server, sizeof server);
+        return 0;
+    }
     const uint32_t address = hostGetByName(host);
     if (address == no_host) return fail(tftp_unknown_host);
-    connection->server = ipv4Address(address, port ? port : tftp_port);
-    connection->has_answered = false;
+    const sockaddr_in server = ipv4Address(address, port);
+    std::memcpy(static_cast<void*>(&connection->server), &server, sizeof server);
     return 0;
 }
 
@@ -236,7 +276,7 @@ int ztTftpCopy(const TftpHost& host, uint16_t port, const char* file, const char
                int data, int wait) {
     const std::string_view wanted = command ? command : "";
     if (wanted != "get" && wanted != "put") return fail(tftp_bad_command);
-    const TftpConnectionPointer connection = ztTftpInit();
+    const TftpConnectionPointer connection = ztTftpInit(host.family);
     if (ztTftpModeSet(connection.get(), mode) < 0 || ztTftpPeerSet(connection.get(), host.name, port) < 0)
         return -1;
     return wanted == "get" ? ztTftpGet(connection.get(), file, data, host.queue, wait)

@@ -29,9 +29,9 @@ inline constexpr int tftp_time_out = 0x4B0007;
 inline constexpr int tftp_server_error = 0x4B0008; // plus the code that the server sent
 
 struct TftpHost {
-    MsgQ* queue = nullptr; // see `ztTftpGet`
-    int family = family_ipv4;
-    const char* name = nullptr; // or a dotted address
+    MsgQ* queue = nullptr;      // see `ztTftpGet`
+    int family = family_ipv4;   // or IPX
+    const char* name = nullptr; // or a dotted address. Of IPX the network and the station: "2A:020000000051"
 };
 
 // `command` is "get" or "put". `port` 0 stands for the usual one. 0, or -1 without descriptors.
@@ -47,7 +47,7 @@ struct TftpQuit {
 };
 using TftpConnectionPointer = std::unique_ptr<TftpConnection, TftpQuit>;
 
-TftpConnectionPointer ztTftpInit(); // null when there is no socket
+TftpConnectionPointer ztTftpInit(int family = family_ipv4); // null when there is no socket
 int ztTftpModeSet(TftpConnection* connection,
                   const char* mode); // "ascii", "netascii", "binary", "image" or "octet"
 int ztTftpPeerSet(TftpConnection* connection, const char* host, uint16_t port);
