@@ -25,6 +25,15 @@ def text(field, size):
     return field.encode("latin-1")[:size].ljust(size, b"\0")
 
 
+def checksum(packet):
+    """Of an IPX packet, without the sum itself and the count of hops."""
+    packet = packet[2:4] + b"\0" + packet[5:] + b"\0" * (len(packet) % 2)
+    total = sum(struct.unpack(f">{len(packet) // 2}H", packet))
+    while total > 0xFFFF:
+        total = (total & 0xFFFF) + (total >> 16)
+    return total ^ 0xFFFF
+
+
 class Wire:
     """One end of the card's wire, with one station's address on it. What passes is written to a capture file."""
 
@@ -38,6 +47,7 @@ class Wire:
         self.listeners = {}  # by IPX socket: called with (source, packet type, data)
         self.others = {}  # stations with addresses of their own
         self.longest = 1500  # packet that gets through
+        self.right_checksums = 0  # in the card's packets
         self.lose = self.double = 0  # one frame in so many, each way
         self.count = 0
         self.timers = []
@@ -80,13 +90,16 @@ class Wire:
     def is_hit(self, one_in):
         return one_in and self.count % one_in == 0
 
-    def send(self, to, own_socket, data, packet_type=4, own_node=None):
+    def send(self, to, own_socket, data, packet_type=4, own_node=None, has_checksum=False):
         """`to` is (network, node, socket)."""
         network, node, number = to
         own_node = own_node or self.node
         header = struct.pack(">HHBB", 0xFFFF, 30 + len(data), 0, packet_type)
         header += network + node + struct.pack(">H", number) + self.network + own_node + struct.pack(">H", own_socket)
-        frame = self.frame(header + data, node, own_node)
+        packet = header + data
+        if has_checksum and self.frame_type != "802.3":
+            packet = struct.pack(">H", checksum(packet)) + packet[2:]
+        frame = self.frame(packet, node, own_node)
         self.record(frame)
         self.count += 1
         if self.is_hit(self.lose) or 30 + len(data) > self.longest:
@@ -103,6 +116,9 @@ class Wire:
         _, length, _, packet_type = struct.unpack(">HHBB", packet[:6])
         if length > self.longest:
             return
+        if packet[:2] != b"\xff\xff":
+            assert struct.unpack(">H", packet[:2])[0] == checksum(packet[:length]), "wrong checksum"
+            self.right_checksums += 1
         number, = struct.unpack(">H", packet[16:18])
         source = packet[18:22], packet[22:28], struct.unpack(">H", packet[28:30])[0]
         if packet[6:10] not in (self.network, b"\0" * 4, b"\xff" * 4):
@@ -155,8 +171,8 @@ class Station:
         self.wire, self.node, self.network, self.listeners = wire, node, wire.network, {}
         wire.others[node] = self
 
-    def send(self, to, own_socket, data, packet_type=4):
-        self.wire.send(to, own_socket, data, packet_type, self.node)
+    def send(self, to, own_socket, data, packet_type=4, has_checksum=False):
+        self.wire.send(to, own_socket, data, packet_type, self.node, has_checksum)
 
 
 class Spx:
@@ -299,6 +315,63 @@ class DirectPrinter(Spx):
         return not self.queue
 
 
+def ber(tag, *parts):
+    data = b"".join(parts)
+    size = bytes([len(data)]) if len(data) < 128 else b"\x82" + struct.pack(">H", len(data))
+    return bytes([tag]) + size + data
+
+
+class Manager:
+    """Asks the card by SNMP, and hears its traps."""
+
+    AGENT, OWN, TRAPS = 0x900F, 0x4011, 0x9010
+    PRIVATE = b"\x2b\x06\x01\x04\x01\x81\xfd\x59\x02"  # where the card's own objects are
+
+    def __init__(self, wire, card):
+        self.wire, self.card = wire, (card[0], card[1], self.AGENT)
+        self.answers, self.traps = [], []
+        wire.listeners[self.OWN] = lambda source, _, data: self.answers.append(data)
+        wire.listeners[self.TRAPS] = lambda source, _, data: self.traps.append(data)
+
+    def ask(self, kind, *values):
+        """The answer to a request (0xA0 reads, 0xA3 sets) for pairs of a name below PRIVATE and a value as on the wire."""
+        values = [ber(0x30, ber(6, self.PRIVATE, bytes(name)), value) for name, value in values]
+        body = ber(kind, ber(2, b"\1"), ber(2, b"\0"), ber(2, b"\0"), ber(0x30, *values))
+        del self.answers[:]
+        for _ in range(5):
+            self.wire.send(self.card, self.OWN, ber(0x30, ber(2, b"\1"), ber(4, b"kandor"), body))
+            if self.wire.run(3, lambda: self.answers):
+                return self.answers[0]
+        raise AssertionError("the card's agent is silent")
+
+
+class TftpServer:
+    """Gives the card a file."""
+
+    REQUESTS, TRANSFER = 69, 0x4012
+
+    def __init__(self, wire, data):
+        self.wire, self.data = wire, data
+        self.requests, self.acknowledged, self.errors = [], 0, []
+        wire.listeners[self.REQUESTS] = self.begin
+        wire.listeners[self.TRANSFER] = self.go_on
+
+    def begin(self, source, _, data):
+        self.requests.append(data)
+        self.give(source, 1)
+
+    def give(self, card, block):
+        self.wire.send(card, self.TRANSFER, struct.pack(">HH", 3, block) + self.data[512 * (block - 1):512 * block])
+
+    def go_on(self, source, _, data):
+        kind, number = struct.unpack(">HH", data[:4])
+        if kind == 5:
+            self.errors.append(data[4:])
+        elif number > self.acknowledged:
+            self.acknowledged = number
+            self.give(source, number + 1)
+
+
 class PrintServer:
     """Pushes jobs to the card, which is its printer."""
 
@@ -368,7 +441,8 @@ class FileServer:
         self.notices = b""  # the file that says whom to tell when the printer is in trouble
         self.is_silent = self.says_busy = False
         self.needs_password = False
-        self.wants_signatures = False
+        self.wants_signatures = self.makes_checksums = False
+        self.is_halted, self.is_attached = False, True  # the queue, and the card to it
         self.passwords = {}  # hashes, by object; without one there is no password
         self.signers = {}  # by client
         self.spoilt = 0  # answers that get a wrong signature
@@ -414,7 +488,7 @@ class FileServer:
             if signer and self.spoilt:
                 self.spoilt -= 1
                 return self.wire.send(source, NCP, answer + b"whatever", 17)
-        self.wire.send(source, NCP, connection[2], 17)
+        self.wire.send(source, NCP, connection[2], 17, has_checksum=self.makes_checksums)
         if kind == 0x5555:
             del self.connections[client]
             self.signers.pop(client, None)
@@ -455,7 +529,7 @@ class FileServer:
 
     def do_97(self, data):
         size, _ = struct.unpack(">HB", data[:3])
-        return struct.pack(">HHB", min(size, 1474), self.ECHO, 2 * self.wants_signatures)
+        return struct.pack(">HHB", min(size, 1474), self.ECHO, 2 * self.wants_signatures + self.makes_checksums)
 
     def do_23_14(self, data):
         number, rest = self.named(data)
@@ -528,7 +602,8 @@ class FileServer:
     # --------------------------------------------------------------------------------------------------------- the queue
 
     def do_23_6f(self, data):
-        return b""
+        self.is_attached = not self.is_halted
+        return (0xDA, b"") if self.is_halted else b""
 
     def waiting(self):
         return [each for each in sorted(os.listdir(self.folder)) if each[0] != "." and each not in self.taken.values()]
@@ -544,6 +619,8 @@ class FileServer:
 
     def do_23_7c(self, data):
         waiting = self.waiting()
+        if not self.is_attached:
+            return 0xD9, b""
         if not waiting:
             return 0xD5, b""
         number = self.numbers.setdefault(waiting[0], len(self.numbers) + 1)
