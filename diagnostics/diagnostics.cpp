@@ -52,7 +52,8 @@ private:
         if (!pings && !tests_.running()) return;
         if (pings) diagAppStopPing();
         if (tests_.running()) tests_.stop();
-        key_diagnostics_tasks.set(0);
+        const bool starts_again = key_diagnostics_command.get() == diagnostics_start; // with what is chosen now
+        if (!starts_again) key_diagnostics_tasks.set(0);
     }
 
     void backToIdle() {

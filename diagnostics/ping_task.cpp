@@ -132,7 +132,7 @@ std::vector<PingResult> pingAll(const Options& options, const std::function<bool
     Ping ping(options.target);
     if (!ping.isOpen()) logError(report_no_socket, "no ping: there is no socket for it");
     Waiter waiter{key_diagnostics_command};
-    while (ping.isOpen() && int(results.size()) < options.count) {
+    while (ping.isOpen() && int(results.size()) < options.count && !stopped()) {
         const uint64_t next = tick64Get() + uint64_t(sysClkRateGet());
         const std::optional<PingResult> result = ping.send(options.size, options.timeout, waiter, stopped);
         if (!result) break;
