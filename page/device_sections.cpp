@@ -144,9 +144,13 @@ std::string ipv6Text(const uint8_t* address) {
     return any && inet_ntop(family_ipv6, address, text, sizeof text) ? text : "";
 }
 
-// Without IPv6 nothing is said about it, in an image that lacks it.
+// The switch of the protocols is there in every image.
+bool imageHasIpv6() {
+    return dmKeyMaxSize(key_ipv6_dns_servers) > 0;
+}
+
 void addIpv6Names(SectionText& lines, bool in_use) {
-    if (dmKeyMaxSize(key_ipv6_dns_servers) <= 0) return;
+    if (!imageHasIpv6()) return;
     lines.addFitting(text_ipv6_domain_name, "",
                      in_use ? lines.textOrNotSpecified(key_ipv6_domain_name)
                             : lines.string(text_not_specified));
@@ -169,7 +173,8 @@ void addIpv6DnsServers(SectionText& lines, bool in_use) {
 
 void sectionProtocolTcpIp(SectionText& lines) {
     const uint32_t stacks = dmGetUint32D(key_enabled_stacks, 0);
-    const bool ipv6_on = stacks & stack_ipv6, configured = dmGetUint32D(loamKeyTcpConfigTCPIPState, 0) == 1;
+    const bool ipv6_on = stacks & stack_ipv6 && imageHasIpv6(),
+               configured = dmGetUint32D(loamKeyTcpConfigTCPIPState, 0) == 1;
     lines.add(text_ipv4, lines.enabled(stacks & stack_tcp_ip));
     if (dmGetUint32D(key_tcp_ip_state, 1) != 1) return;
     lines.add(text_ipv6, lines.enabled(ipv6_on));

@@ -34,8 +34,8 @@ struct AnyAddress : IpStack {
 };
 
 // The keys of the port, the printer and the stack, and the manager's own. The interface is the driver's unit 0.
-// 0 or -1.
-inline int prepareIpManager(const char* driver) {
+// The reduced print server does without the attribute library. 0 or -1.
+inline int prepareIpManager(const char* driver, bool with_attributes = true) {
     uint8_t mac_record[12] = {mac_length};
     std::copy_n(test_station, mac_length, mac_record + 4);
     for (const Key key :
@@ -54,8 +54,10 @@ inline int prepareIpManager(const char* driver) {
     const int result = vireo_tcpMgrInit();
     dmKeepStruct(gSysMgrHandshakeReply, "\0\0\0\0\0\0\0", 8);
     sysMgrInit();
-    dataObjAttrLibInit();
-    dataObjAttrLibActv();
+    if (with_attributes) {
+        dataObjAttrLibInit();
+        dataObjAttrLibActv();
+    }
     return result;
 }
 

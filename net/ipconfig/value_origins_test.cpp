@@ -1,0 +1,63 @@
+#include "net/ipconfig/value_origins.h"
+
+#include "datastore/nm.h"
+#include "platform/alarm.h"
+#include "platform/task.h"
+#include "settings/card.h"
+#include "settings/printing.h"
+#include "tests/support/network/ip_manager.h"
+
+#include <gtest/gtest.h>
+
+namespace vireo {
+namespace {
+
+constexpr uint32_t first = ipv4(10, 1, 2, 3), second = ipv4(10, 1, 2, 4), server = ipv4(10, 1, 2, 9);
+constexpr int refused_by_owner = int(0xA000000C);
+
+AnyAddress stack;
+
+struct ValueOriginsTest : testing::Test {
+    void SetUp() override {
+        bindIpStack(&stack);
+        tmInit();
+        nmInit();
+        dmInit(1, dm_mode_no_writer);
+        TransactionManagerInit();
+        ASSERT_EQ(prepareIpManager("fp", false), 0);
+        ASSERT_EQ(startValueOrigins(), 0);
+        dmKeepUint32(cKeyVrPartitionType, partition_reduced);
+        ASSERT_EQ(startIpManager(), 0);
+        taskDelay(10 * sysClkRateGet());
+    }
+    template<typename Value>
+    static int set(uint32_t source, Key key, Value value) {
+        ConfigSession session(source | session_read_write);
+        if (!session || session.set(key, value) != 0 || session.commit() != 0) return session.error();
+        taskDelay(10 * sysClkRateGet());
+        return 0;
+    }
+};
+
+// The values that a server gave go with its address; what a person has set stays, whoever gives the next one.
+TEST_F(ValueOriginsTest, DecideWhoMayChangeAValueAndWhatANewAddressTakesAway) {
+    ASSERT_EQ(stack.address, ipv4(192, 0, 0, 192));
+    ASSERT_EQ(set(source_front_panel, key_idle_timeout, 30u), 0);
+    ASSERT_EQ(set(source_dhcp, key_ip_address, first), 0);
+    EXPECT_EQ(key_idle_timeout.get(), 30u);
+
+    ASSERT_EQ(set(source_dhcp, key_tftp_server, server), 0);
+    EXPECT_EQ(set(source_front_panel, key_tftp_server, second), refused_by_owner);
+    EXPECT_EQ(set(source_front_panel, key_idle_timeout, 40u), 0);
+
+    ASSERT_EQ(set(source_dhcp, key_ip_address, second), 0);
+    EXPECT_EQ(storedAddress(key_tftp_server), 0u);
+    EXPECT_EQ(key_idle_timeout.get(), 40u);
+
+    ASSERT_EQ(set(source_front_panel, key_ip_address, first), 0) << "an address has no owner";
+    EXPECT_EQ(stack.address, first);
+    EXPECT_EQ(set(source_front_panel, key_tftp_server, server), 0);
+}
+
+} // namespace
+} // namespace vireo
