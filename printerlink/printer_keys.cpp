@@ -128,11 +128,10 @@ void BpDataMgr::Register(uint32_t backplane_type) const {
         text(row);
 }
 
-void createIdentifiedPrinterKeys() {
-    if (dmCheckPersKey(key_peripheral_name) == 0)
-        dmKeepString(key_peripheral_name, "", name_size, BpDataMgr::validateAtalkNameStringFunc);
-    for (Key key : {key_phantom_end_of_job, key_parse_checksums})
-        if (dmCheckPersKey(key) == 0) dmKeepUint32(key, 0, BpDataMgr::validateBinUint32Func);
+void createIdentifiedPrinterKeys() { // once: the second time they are refused
+    dmKeepString(key_peripheral_name, "", name_size, BpDataMgr::validateAtalkNameStringFunc);
+    for (const Key key : {key_phantom_end_of_job, key_parse_checksums})
+        dmKeepUint32(key, 0, BpDataMgr::validateBinUint32Func);
 }
 
 int BpDataMgr::validateBinUint32Func(Key, const void* value) {
