@@ -225,10 +225,12 @@ ClusterPool* ClusterPool::create(int cluster_size, int count) {
         cluster.pool = pool.get();
         pool->free_.push_back(&cluster);
     }
-    return pool.release();
+    pool->fewest_free_ = count;
+    return newest_ = pool.release();
 }
 
 ClusterPool::~ClusterPool() {
+    if (newest_ == this) newest_ = nullptr;
     vireo::free(memory_);
 }
 
@@ -236,6 +238,7 @@ Cluster* ClusterPool::get() {
     if (free_.empty()) return nullptr;
     Cluster* cluster = free_.back();
     free_.pop_back();
+    fewest_free_ = std::min(fewest_free_, available());
     cluster->users = 1;
     return cluster;
 }

@@ -81,6 +81,9 @@ public:
     static void free(Cluster* cluster);
     int available() const { return int(free_.size()); }
     int clusterSize() const { return size_; }
+    int count() const { return int(clusters_.size()); }
+    int mostUsed() const { return count() - fewest_free_; } // at one time
+    static const ClusterPool* newest() { return newest_; }  // null when there is none
 
 private:
     ClusterPool() = default;
@@ -91,7 +94,9 @@ private:
     int size_ = 0;
     std::vector<Cluster> clusters_;
     std::vector<Cluster*> free_;
+    int fewest_free_ = 0;
     bool removed_ = false;
+    static inline ClusterPool* newest_ = nullptr;
 };
 
 // A packet of one buffer that shows `length` bytes of the cluster from `offset`, and now holds the cluster.

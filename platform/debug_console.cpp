@@ -39,7 +39,7 @@ void showMemory() {
 }
 
 void showMemoryPage() {
-    static char text[2048];
+    static char text[memory_info_size];
     printf("calling memory_info(%p)\n", static_cast<void*>(text));
     text[0] = 0;
     callOffered("memory_info", text);

@@ -8,6 +8,9 @@ void dbg_console();     // reads and carries out lines until "quit"
 int dbg_console_hook(); // the same, on the line of the kernel's debugger
 int ezt_cmd_ksh();      // the debugger's command for it
 
+// What the routine "memory_info" may write, which a product offers that has its text.
+inline constexpr int memory_info_size = 2048;
+
 // Carries out one line.
 void consoleCommand(char* line);
 

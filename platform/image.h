@@ -19,6 +19,13 @@ int vslLaunch();
 // Runs the image's constructors, the last one first.
 int eztLaunch();
 
+// Where the linker has put it.
+struct ImageSection {
+    const char *start, *after;
+    size_t size() const { return static_cast<size_t>(after - start); }
+};
+extern const ImageSection image_text, image_data, image_bss;
+
 int ztilibMemInit();  // asks the kernel for the heap; 0, or -1 when there is none
 void ztilibMemShow(); // where the image lies, and its heap
 void print_text_start();

@@ -14,24 +14,17 @@ extern "C" const char __data_start[] __attribute__((weak));
 
 namespace vireo {
 
-namespace {
+const ImageSection image_text{__executable_start, etext}, image_data{__data_start, edata},
+    image_bss{__bss_start, end};
 
-struct Section {
-    const char *start, *after;
-    size_t size() const { return static_cast<size_t>(after - start); }
-};
-const Section text{__executable_start, etext}, data{__data_start, edata}, bss{__bss_start, end};
-
-size_t imageSize() {
-    return text.size() + data.size() + bss.size();
+static size_t imageSize() {
+    return image_text.size() + image_data.size() + image_bss.size();
 }
 
-} // namespace
-
 void print_text_start() {
-    printf("\nkediface_install: text_start(%p)\n", static_cast<const void*>(text.start));
-    printf("kediface_install: data_start(%p)\n", static_cast<const void*>(data.start));
-    printf("kediface_install: bss_start(%p)\n\n", static_cast<const void*>(bss.start));
+    printf("\nkediface_install: text_start(%p)\n", static_cast<const void*>(image_text.start));
+    printf("kediface_install: data_start(%p)\n", static_cast<const void*>(image_data.start));
+    printf("kediface_install: bss_start(%p)\n\n", static_cast<const void*>(image_bss.start));
 }
 
 int ztilibMemInit() {
@@ -57,16 +50,16 @@ static void showSize(const char* name, size_t size) {
 
 void ztilibMemShow() {
     const size_t heap = heapStart() ? heapUse().total : 0;
-    const auto showSection = [](const char* name, const Section& section) {
+    const auto showSection = [](const char* name, const ImageSection& section) {
         printf(".%s:%*s%p\n", name, static_cast<int>(11 - std::strlen(name)), "",
                static_cast<const void*>(section.start));
         printf(".%s size:%*s0x%zx\n", name, static_cast<int>(6 - std::strlen(name)), "", section.size());
     };
     printf("ZTILib RAM Usage\n");
     printf("----------------\n");
-    showSection("text", text);
-    showSection("data", data);
-    showSection("bss", bss);
+    showSection("text", image_text);
+    showSection("data", image_data);
+    showSection("bss", image_bss);
     showSize("image_size:  ", imageSize());
     showSize("heap_size:   ", heap);
     printf("heap_begin:  %p\n", heapStart());

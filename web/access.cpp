@@ -7,6 +7,7 @@
 #include "settings/names.h"
 #include "settings/proxy.h"
 #include "web/connection.h"
+#include "web/printer_sync.h"
 
 #include <algorithm>
 #include <cctype>
@@ -81,7 +82,7 @@ const char* sendToHttps(EwsContext* context, std::string_view url) {
 // What was asked for, in the order of its rules; null: as it stands.
 const char* otherDocument(EwsContext* context, std::string_view url) {
     constexpr std::string_view old_folder = "/qv/orvane";
-    if (url.starts_with("/log") || url == "/build.html") return "/nofile.html";
+    if (url.starts_with("/log") || url.starts_with("/build.html")) return "/nofile.html";
     if (!hasPrinterServer()) {
         if (url == "/" && contentType(context) == "application/ipp") return nullptr;
         if (isEither(url, {"/", "/index.html"}))
@@ -124,8 +125,8 @@ const char* ewaURLHook(EwsContext* context, const char* path) {
         ewsContextSetAbort(context);
         return path;
     }
-    if (url == "/dld_param.htm/config" && (ewsContextMethod(context) != Method::post ||
-                                           contentType(context) == "application/x-www-form-urlencoded"))
+    if (contains("/dld_param.htm/config") && (ewsContextMethod(context) != Method::post ||
+                                              contentType(context) == "application/x-www-form-urlencoded"))
         return refuse(context, ews_http_status_404);
     if (contains("/CertSync.asmx") && !ewsContextNetHandle(context)->isLocal())
         return refuse(context, ews_http_status_404);
@@ -165,7 +166,10 @@ const char* errorDocument(EwsContext* context, int status) {
 
 int ewaAuthCheckBasic(EwsContext* context, const char*, const char*, const char* password) {
     if (!password || ewsContextNetHandle(context)->page.signs_out) return 0;
-    if (key_admin_password.get() != password) return 0;
+    if (key_admin_password.get() != password) {
+        askPrinterForPassword();
+        return 0;
+    }
     ewsContextSetAuthenticated(context);
     return 1;
 }

@@ -1,10 +1,15 @@
 // Counters of the port and of the protocols, with plain names.
 
+#include "buffers/packet.h"
 #include "datastore/dm.h"
 #include "net/stack/mib2.h"
+#include "platform/debug_console.h"
 #include "platform/heap.h"
+#include "platform/image.h"
+#include "platform/symbols.h"
 #include "settings/card.h"
 #include "settings/network_port.h"
+#include "snmp/agent.h"
 #include "web/home.h"
 #include "web/page.h"
 
@@ -51,16 +56,33 @@ constexpr ProtocolCounter tcp_counters[] = {
     {text_web_received, 10}, {text_web_sent, 11},    {text_web_segments_again, 12}};
 constexpr ProtocolCounter udp_counters[] = {
     {text_web_received, 1}, {text_web_no_port, 2}, {text_web_errors, 3}, {text_web_sent, 4}};
+constexpr ProtocolCounter snmp_counters[] = {{text_web_received, snmp::snmpInPkts},
+                                             {text_web_sent, snmp::snmpOutPkts},
+                                             {text_web_snmp_versions, snmp::snmpInBadVersions},
+                                             {text_web_snmp_communities, snmp::snmpInBadCommunityNames},
+                                             {text_web_snmp_forbidden, snmp::snmpInBadCommunityUses},
+                                             {text_web_snmp_unreadable, snmp::snmpInASNParseErrs},
+                                             {text_web_snmp_read, snmp::snmpInTotalReqVars},
+                                             {text_web_snmp_written, snmp::snmpInTotalSetVars},
+                                             {text_web_snmp_traps, snmp::snmpOutTraps}};
+
+template<M2Group (*group)()>
+uint32_t ofStack(int number) {
+    return group()[static_cast<size_t>(number)];
+}
+uint32_t ofAgent(int number) {
+    return agentEngine().counters.snmp[number];
+}
 
 struct Group {
-    const char* name;
-    M2Group (*values)();
+    uint32_t (*value)(int number);
     std::span<const ProtocolCounter> counters;
 };
-constexpr Group groups[] = {{"IP", m2IpGroupInfoGet, ip_counters},
-                            {"ICMP", m2IcmpGroupInfoGet, icmp_counters},
-                            {"TCP", m2TcpGroupInfoGet, tcp_counters},
-                            {"UDP", m2UdpGroupInfoGet, udp_counters}};
+constexpr Group groups[] = {{ofStack<m2IpGroupInfoGet>, ip_counters}, // by the numbers that the pages name
+                            {ofStack<m2IcmpGroupInfoGet>, icmp_counters},
+                            {ofStack<m2TcpGroupInfoGet>, tcp_counters},
+                            {ofStack<m2UdpGroupInfoGet>, udp_counters},
+                            {ofAgent, snmp_counters}};
 
 template<class Row>
 const Row* rowOf(EwsContext* context, std::span<const Row> rows) {
@@ -90,8 +112,7 @@ std::string protocolCounterName(EwsContext* context, int group) {
     return ztwebGetNlsStr(context, rowOf(context, groups[group].counters)->name);
 }
 std::string protocolCounter(EwsContext* context, int group) {
-    const int number = rowOf(context, groups[group].counters)->number;
-    return std::to_string(groups[group].values()[static_cast<size_t>(number)]);
+    return std::to_string(groups[group].value(rowOf(context, groups[group].counters)->number));
 }
 
 // ------------------------------------------------------------------------------------------------------------- memory
@@ -108,27 +129,64 @@ struct Lines {
         va_end(arguments);
         text.append(line).append("\n");
     }
-    void figure(const char* name, uint32_t value) { add("    %-10s = 0x%08x, (%u)", name, value, value); }
+    void figure(const char* name, size_t value) { add("    %-10s = 0x%08zx, (%zu)", name, value, value); }
+
+    void partition(const char* name, const HeapUse& use) {
+        const size_t free = use.total - use.allocated;
+        add(" %s Ram Statistics ", name);
+        figure("Min Avail", use.total - use.ever_allocated);
+        figure("High Water", use.ever_allocated);
+        figure("Free", free);
+        figure("In use", use.allocated);
+        figure("Total", use.total);
+    }
+
+    void section(const char* name, const ImageSection& section) {
+        add("    %-10s = 0x%08zx ", name, static_cast<size_t>(section.start - image_text.start));
+        figure((std::string(name) + " size").c_str(), section.size());
+    }
+
+    void pool(const ClusterPool* pool) {
+        add("    size     clusters  free      in use    highwater");
+        if (pool)
+            add("    %-9d%-10d%-10d%-10d%-14d", pool->clusterSize(), pool->count(), pool->available(),
+                pool->count() - pool->available(), pool->mostUsed());
+    }
 };
 
 } // namespace
 
-// The shared memory of the product is the card's heap; what has no counterpart here is 0.
+// The shared memory of the product is the card's heap; what has no counterpart here is 0. The image's sections are counted from
+// its start: where that lies is nobody's business.
 std::string memory_info() {
-    const uint32_t used = dmGetUint32D(key_heap_allocated, 0), free = dmGetUint32D(key_heap_free, 0);
     Lines lines;
-    for (const char* kind : {" Code Ram Statistics ", " Shared Ram Statistics "}) {
-        const bool is_heap = kind[1] == 'S';
-        lines.add("%s", kind);
-        lines.figure("Min Avail", 0);
-        lines.figure("High Water", is_heap ? used : 0);
-        lines.figure("Free", is_heap ? free : 0);
-        lines.figure("In use", is_heap ? used : 0);
-        lines.figure("Total", is_heap ? used + free : 0);
-    }
+    lines.partition("Code", {});
+    lines.partition("Shared", heapUse());
+    lines.add(" Loaded Image Ram Statistics ");
+    lines.section(".text", image_text);
+    lines.section(".data", image_data);
+    lines.section(".bss", image_bss);
+    lines.figure("total size", image_text.size() + image_data.size() + image_bss.size());
+    lines.add(" Reclaimed Ked Ram Statistics ");
+    for (const char* name : {"Bytes", "Blocks", "Pages"})
+        lines.figure(name, 0);
+    lines.add(" Ked Memory Impact ");
+    lines.figure("Bytes", 0);
     lines.add(" FP Cluster Pool Table");
-    lines.add("  Driver %s%2u", dmGetText(key_driver_name).c_str(), dmGetUint32D(key_driver_unit, 0));
+    lines.add("  Driver %s%2u ", dmGetText(key_driver_name).c_str(), dmGetUint32D(key_driver_unit, 0));
+    lines.pool(ClusterPool::newest());
+    for (const char* name : {"Data", "System"}) {
+        lines.add(" %s Cluster Pool Table", name);
+        lines.pool(nullptr);
+    }
+    lines.add("\nPartition Mismatches: sys=%d (addr=0x%x), zt=%d (addr=0x%x)", 0, 0, 0, 0);
     return lines.text;
 }
+
+static void writeMemoryInfo(char* buffer) {
+    const std::string text = memory_info();
+    buffer[text.copy(buffer, memory_info_size - 1)] = 0;
+}
+static const ConsoleRoutine offer{"memory_info", writeMemoryInfo};
 
 } // namespace vireo

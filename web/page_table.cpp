@@ -100,6 +100,7 @@ static constexpr PageRow pages[] = {
     // Diagnostics
     {"/zt_diag.htm", text_web_statistics, MenuItem::statistics, nullptr, nullptr, -1},
     {"/tcp_diag.htm", text_web_protocol_info, MenuItem::protocols, &protocol_tabs, nullptr, -1},
+    {"/snmp_diag.htm", text_web_tab_snmp, MenuItem::protocols, &protocol_tabs, nullptr, -1},
     {"/netware_diag.htm", text_web_other_stacks, MenuItem::protocols, &protocol_tabs, nullptr, 0,
      +[] { return hasStack(stack_ipx | stack_appletalk | stack_llc); }},
     {"/memory_info.htm", text_web_memory, MenuItem::protocols, &protocol_tabs},
@@ -207,6 +208,7 @@ static constexpr TabRow security_rows[] = {{text_web_tab_password, "/password.ht
                                            {text_web_tab_certificates, "/websecurity/cert_status1.html"},
                                            {text_web_tab_access, "/acl.html"}};
 static constexpr TabRow protocol_rows[] = {{text_tcp_ip, "/tcp_diag.htm"},
+                                           {text_web_tab_snmp, "/snmp_diag.htm"},
                                            {text_web_other_stacks, "/netware_diag.htm"},
                                            {text_web_memory, "/memory_info.htm"}};
 

@@ -27,6 +27,6 @@ std::vector<PrinterTab> parseTabs(std::string_view document); // at most five
 std::string certificateToAdd(std::string_view base64);
 std::string certificateToRemove(std::string_view thumbprint);
 bool parseSoapResponse(std::string_view document); // true when it was done
-inline constexpr char certificate_namespace[] = "urn:schemas-vireo:certificate-sync:1";
+inline constexpr char certificate_namespace[] = "urn:vireo:certificate-sync";
 
 } // namespace vireo

@@ -134,7 +134,7 @@ bool postCertificate(const sockaddr_storage& server, const char* action, const s
 // The one that was replaced is only forgotten when the printer has confirmed that it trusts it no more.
 void postCaCert() {
     sockaddr_storage server;
-    if (!key_certificate_sync.get() || !printerServer(&server)) return;
+    if (!printerServer(&server)) return;
     const std::string replaced = storedItem(key_replaced_ca_fingerprint), present = storedItem(key_trusted_ca);
     if (!replaced.empty() && postCertificate(server, "Remove", certificateToRemove(replaced.c_str())))
         secUtils_deleteInfo(key_replaced_ca_fingerprint);
@@ -234,13 +234,18 @@ class PrinterSync final : public WebExtension {
             change.key == key_printer_server || (change.key == key_link_state && change.value == link_ready);
         if (change.key == key_admin_password) refused.clear();
         if (is_new_printer || change.key == key_admin_password) whenPrinterHasTime(agreeOnPassword);
-        if (is_new_printer || change.key == key_certificate_sync || change.key == key_trusted_ca)
+        if (is_new_printer || change.key == key_certificate_sync ||
+            (change.key == key_trusted_ca && key_certificate_sync.get()))
             whenPrinterHasTime(postCaCert);
         if (is_new_printer) whenPrinterHasTime(fetchPrinterTabs);
     }
 };
 
 } // namespace
+
+void askPrinterForPassword() {
+    whenPrinterHasTime(agreeOnPassword);
+}
 
 int initPrinterSync() {
     addWebExtension(*new PrinterSync);

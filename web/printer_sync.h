@@ -4,6 +4,7 @@
 
 namespace vireo {
 
-int initPrinterSync(); // start-up only
+int initPrinterSync();        // start-up only
+void askPrinterForPassword(); // soon: somebody was refused, who may know a new one of the printer's
 
 } // namespace vireo
