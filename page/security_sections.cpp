@@ -125,7 +125,7 @@ void sectionSecuritySummary(SectionText& lines) {
     lines.add(text_certificate_expires, certificateEnd(lines));
     addSnmp(lines);
     addAccessList(lines);
-    if (exists(key_agent_status)) lines.add(text_announcement_agent, agentState(lines));
+    if (exists(key_agent_status)) lines.addFitting(text_announcement_agent, "Agent", agentState(lines));
 }
 
 // ----------------------------------------------------------------------------------------------------- security pages
@@ -183,11 +183,12 @@ void sectionLocalAddresses(SectionText& lines) {
 void sectionAnnouncementAgent(SectionText& lines) {
     const AgentRecord status = agentStatus();
     const bool password = status.number == agent_failed, trust = status.number == agent_failed_trusted;
-    lines.add(text_announcement_agent, agentState(lines));
+    lines.addFitting(text_announcement_agent, "Agent", agentState(lines));
     lines.add(text_trusted_authentication, lines.enabled(dmGetUint32D(key_agent_trusted, 0)));
-    lines.add(text_last_error, password ? "Password authentication failed"
-                               : trust  ? "Trusted authentication failed"
-                                        : "");
+    lines.addFitting(text_last_error, "Error",
+                     password ? "Password authentication failed"
+                     : trust  ? "Trusted authentication failed"
+                              : "");
     lines.addText(
         password || trust ? std::string(status.address, strnlen(status.address, sizeof status.address)) : "");
 }
