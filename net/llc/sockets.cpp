@@ -99,7 +99,9 @@ struct StreamEndpoint final : LlcEndpoint, LlcOwner {
     }
     void received(std::span<const uint8_t> data) override {
         if (!socket) return machine.disconnect();
-        if (Packet* packet = packetFrom(data.data(), int(data.size()))) sbappend(socket->received, packet);
+        Packet* const packet = packetFrom(data.data(), int(data.size()));
+        if (!packet) return lostFrames(); // the peer will not send it again
+        sbappend(socket->received, packet);
         socket->wakeReaders();
         if (socket->received.space() < port().parameters().longest_data) machine.receiveBusy();
     }
