@@ -17,7 +17,7 @@ constexpr int send_buffer = 8192, receive_buffer = 1600, room_of_packet = 1024;
 constexpr int tick_ms = 500;
 constexpr int shortest_wait = 2, longest_wait = 128; // ticks until a packet is repeated
 constexpr int backoff[] = {1, 2, 4, 8, 16, 32, 64, 64, 64, 64, 64, 64, 64};
-constexpr int silent_after = 270, probe_every = 90, patience_at_end = 60;
+constexpr int silent_after = 270, probe_every = 90, patience_at_end = 60, oldest_repeated_call = 4;
 constexpr uint16_t nobody = 0xFFFF;
 
 // One side of a connection. It outlives its socket until the other side has everything, or time is up.
@@ -45,6 +45,7 @@ struct Connection {
     int timed = -1;                     // ticks since a packet was sent that is measured
     int round_trip = 0, deviation = 12; // eighths and quarters of a tick
     int quiet = 0;                      // ticks since the other side was heard
+    int age = 0;                        // ticks since it called
 
     ~Connection() {
         for (const Sending& each : queue)
@@ -208,8 +209,14 @@ Connection* callerOf(const IpxHeader& ipx, const SpxHeader& header, uint8_t fram
     for (Connection* each : connections) { // it asks again, or answers
         const bool knows = each->id == swap16(header.destination);
         const bool repeats = header.destination == nobody && each->peer_id == swap16(header.source);
-        if (each->port == port && each->state > Connection::listening && is_from(*each) && (knows || repeats))
-            return each;
+        if (each->port != port || each->state <= Connection::listening || !is_from(*each) ||
+            (!knows && !repeats))
+            continue;
+        const bool is_fresh = each->expected == 0 && each->first == 0;
+        if (knows || is_fresh) return each;
+        if (each->age <= oldest_repeated_call) return nullptr; // an old packet, or
+        over(*each, error_timed_out);                          // the station has started anew
+        break;
     }
     if (header.destination != nobody || !(header.control & spx_system)) return nullptr;
     const auto listener = std::find_if(connections.begin(), connections.end(), [port](const Connection* each) {
@@ -234,6 +241,7 @@ Connection* callerOf(const IpxHeader& ipx, const SpxHeader& header, uint8_t fram
 void tick(Connection& connection) {
     if (connection.timed >= 0) ++connection.timed;
     ++connection.quiet;
+    ++connection.age;
     if (connection.state == Connection::ending && connection.quiet > patience_at_end)
         return over(connection, 0);
     if (connection.state == Connection::connected && connection.socket &&

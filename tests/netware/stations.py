@@ -244,6 +244,8 @@ class Spx:
         self.to = self.to or source
         if theirs not in (self.id, 0xFFFF) or source[1] != self.to[1]:
             return
+        if not self.is_open and not control & self.SYSTEM:
+            return  # for somebody who had this number before
         if theirs == self.id and own and self.peer_id == 0xFFFF or theirs == 0xFFFF:
             self.to, self.peer_id, self.is_open = source, own, True
         self.heard = time.monotonic()
