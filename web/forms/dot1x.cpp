@@ -241,7 +241,7 @@ const char* ewaFormSubmit_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) 
     if (hasRefusals(context)) return own_page;
     of_wizard = choice;
     typed_before.reset();
-    choices.words.erase(key_cipher_strength); // this page has the last word
+    choices.set(key_cipher_strength, choice.strength); // this page has the last word
     return nextStep(own_page);
 }
 
