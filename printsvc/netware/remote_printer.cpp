@@ -26,6 +26,7 @@ constexpr uint16_t print_server_type = 0x0047;
 constexpr PrintChannel channel{.name = "novell.0"};
 constexpr size_t spx_header = sizeof(SpxHeader);
 constexpr int largest_answer = 534;
+constexpr uint32_t slow_protocol_level = 0x108; // such printers need a moment between two jobs
 
 // What a packet is for: its datastream type
 enum PrintServerPacket : uint8_t {
@@ -230,6 +231,7 @@ void RemotePrinter::receive() {
         break;
     case job_end:
         if (job_.isOpen()) job_.end();
+        if (dmGetUint32D(key_protocol_level, 0) == slow_protocol_level) taskDelay(sysClkRateGet() / 10);
         break;
     case advanced_features:
         passes_answers_on_ = !data.empty() && (data[0] & 1);

@@ -48,11 +48,13 @@ class Wire:
         self.others = {}  # stations with addresses of their own
         self.longest = 1500  # packet that gets through
         self.right_checksums = 0  # in the card's packets
-        self.lose = self.double = 0  # one frame in so many, each way
+        self.lose = self.double = self.delay = 0  # one frame in so many, each way
+        self.late = []  # frames that are on a longer way, with the times when they arrive
         self.count = 0
         self.timers = []
         self.listeners[RIP] = self.hear_rip
         self.every(5, self.announce_network)
+        self.every(0.05, self.deliver_late)
 
     def every(self, seconds, action):
         self.timers.append([0, seconds, action])
@@ -104,12 +106,24 @@ class Wire:
         self.count += 1
         if self.is_hit(self.lose) or 30 + len(data) > self.longest:
             return
+        if self.is_hit(self.delay):
+            return self.late.append((time.monotonic() + 0.3, self.socket.send, frame))
         for _ in range(2 if self.is_hit(self.double) else 1):
             self.socket.send(frame)
+
+    def deliver_late(self):
+        while self.late and time.monotonic() >= self.late[0][0]:
+            _, way, frame = self.late.pop(0)
+            way(frame)
 
     def receive(self, frame):
         self.record(frame)
         self.count += 1
+        if self.is_hit(self.delay):
+            return self.late.append((time.monotonic() + 0.3, self.take, frame))
+        self.take(frame)
+
+    def take(self, frame):
         frame_type, packet = self.packet_in(frame)
         if frame_type != self.frame_type or self.is_hit(self.lose):
             return
