@@ -121,20 +121,25 @@ void AppleTalkPrinting::onChange(const Notification& change) {
     case key_printer_class:
     case key_appletalk_link:
         return followSwitches();
+    case key_printer_waits_for_paper:
+    case key_printer_warms_up:
+        for (const auto& printer : printers_)
+            printer->restartPatience();
+        return;
     case key_appletalk_wanted_name:
         if (const std::string name = key_appletalk_wanted_name.get(number);
             name != key_appletalk_name.get(number))
             renaming_.start(name);
         return;
     case key_appletalk_zones_request:
-        if (change.value == 0 || !runs_) return;
+        if (change.value == 0) return;
         key_appletalk_zones_done.set(0);
         key_appletalk_zones_running.set(1);
         return printers_[0]->listZones();
     }
-    if (!runs_ || !is_known) return;
-    if (change.key == key_appletalk_chosen_zone)
+    if (is_known && change.key == key_appletalk_chosen_zone)
         return printers_[change.index]->chooseZone(key_appletalk_chosen_zone.get(number));
+    if (!runs_ || !is_known) return;
     if (change.key == key_peripheral_type_1 || change.key == key_peripheral_type_2)
         return printers_[change.index]->followTypes();
     printers_[change.index]->followName();
@@ -156,7 +161,8 @@ void AppleTalkPrinting::run() {
     card_ = {.hasOtherNamed =
                  [this](const std::string& name, int asking) {
                      for (size_t i = 0; i < printers_.size(); ++i)
-                         if (static_cast<int>(i) != asking && printers_[i]->name() == name) return true;
+                         if (static_cast<int>(i) != asking && isSameAtalkName(printers_[i]->name(), name))
+                             return true;
                      return false;
                  },
              .onRegistered =
@@ -164,11 +170,23 @@ void AppleTalkPrinting::run() {
                      if (std::ranges::all_of(printers_, [](const auto& each) { return each->isRegistered(); }))
                          acknowledge();
                  }};
-    Waiter waiter{key_appletalk_protocol,    key_appletalk_state,         key_mac_address,
-                  key_driver_restarts,       key_shutdown_applications,   key_port_mac_state,
-                  key_printer_class,         key_appletalk_link,          key_appletalk_wanted_name,
-                  key_appletalk_chosen_zone, key_appletalk_zones_request, key_peripheral_name,
-                  key_current_name,          key_peripheral_type_1,       key_peripheral_type_2};
+    Waiter waiter{key_appletalk_protocol,
+                  key_appletalk_state,
+                  key_mac_address,
+                  key_driver_restarts,
+                  key_shutdown_applications,
+                  key_port_mac_state,
+                  key_printer_class,
+                  key_appletalk_link,
+                  key_appletalk_wanted_name,
+                  key_appletalk_chosen_zone,
+                  key_appletalk_zones_request,
+                  key_peripheral_name,
+                  key_current_name,
+                  key_peripheral_type_1,
+                  key_peripheral_type_2,
+                  key_printer_waits_for_paper,
+                  key_printer_warms_up};
     timers_.advance(milliseconds());
     for (int i = 0; i < printerCount(); ++i)
         printers_.push_back(std::make_unique<AppleTalkPrinter>(port_, timers_, card_, i, printerCount()));

@@ -2,6 +2,7 @@
 
 #include "datastore/log.h"
 #include "printsvc/appletalk_status.h"
+#include "printsvc/print_client.h"
 #include "settings/appletalk.h"
 #include "settings/printer.h"
 
@@ -13,7 +14,7 @@ namespace {
 
 constexpr char snmp_type[] = "SNMP Agent", zone_type[] = "QV Zoner Responder";
 constexpr int longest_start = 30000; // then it looks for a name whatever the network says
-constexpr int wait_for_client = 500;
+constexpr int wait_for_client = 500, longest_patience = 120000;
 
 constexpr PrintChannel::Control channel_settings[] = {{hlio_start_accepted, 1}};
 
@@ -49,7 +50,8 @@ AppleTalkPrinter::AppleTalkPrinter(AtalkPort& port, Timers& timers, const Card& 
                         if (needs_name_ && !names_.isSearching()) registerName();
                     }),
       channel_name_("atalk1." + std::to_string(number)), channel_{.name = channel_name_.c_str(),
-                                                                  .settings = channel_settings} {
+                                                                  .settings = channel_settings},
+      patience_(timers, [this] { loseClient(); }) {
     node_.onRouter = [this] { zones_.askRouter(); };
     node_.onNoRouter = [this] {
         zones_.forget();
@@ -70,7 +72,9 @@ AppleTalkPrinter::AppleTalkPrinter(AtalkPort& port, Timers& timers, const Card& 
 void AppleTalkPrinter::start() {
     stop();
     followTypes();
+    runs_ = true;
     base_name_ = wantedName(number_);
+    if (base_name_ != key_appletalk_stored_name.get(number_)) key_appletalk_name_number.set(0, number_);
     zones_.choose(key_appletalk_stored_zone.get(number_));
     node_.start(static_cast<uint16_t>(key_appletalk_stored_network.get(number_)),
                 static_cast<uint8_t>(key_appletalk_stored_node.get(number_)));
@@ -78,6 +82,7 @@ void AppleTalkPrinter::start() {
 }
 
 void AppleTalkPrinter::stop() {
+    runs_ = false;
     listen(false);
     names_.setName("");
     names_.stopSearch();
@@ -103,6 +108,7 @@ void AppleTalkPrinter::followNetwork() {
 void AppleTalkPrinter::chooseZone(const std::string& zone) {
     if (zone == zones_.zone()) return;
     key_appletalk_stored_zone.set(zone, number_);
+    if (!runs_) return;
     zones_.choose(zone);
     registerName(); // somebody there may have it
 }
@@ -150,6 +156,7 @@ void AppleTalkPrinter::registered() {
     needs_name_ = false;
     names_.setName(candidate_);
     key_appletalk_name.set(candidate_, number_);
+    key_appletalk_wanted_name.set(candidate_, number_); // so that another one is a change, whoever gave this
     if (base_name_ != unnamed_printer) key_appletalk_stored_name.set(base_name_, number_);
     key_appletalk_is_registered.set(true, number_);
     key_appletalk_warning.set(0, number_);
@@ -183,6 +190,7 @@ std::string AppleTalkPrinter::status() {
 
 bool AppleTalkPrinter::opened(const AtalkAddress&) {
     got_data_ = client_ended_ = owes_end_ = false;
+    patience_.stop();
     return isFree() && job_.open(channel_);
 }
 
@@ -192,6 +200,7 @@ bool AppleTalkPrinter::printerKnowsEnds() const {
 }
 
 void AppleTalkPrinter::received(std::span<const uint8_t> data, bool is_end) {
+    patience_.stop();
     got_data_ |= !data.empty();
     client_ended_ = is_end;
     job_.add({reinterpret_cast<const char*>(data.data()), data.size()});
@@ -202,23 +211,47 @@ void AppleTalkPrinter::received(std::span<const uint8_t> data, bool is_end) {
 
 // Between a client's last data and his goodbye comes his end of file. Without it he has thought better of it.
 void AppleTalkPrinter::closed(bool by_client) {
-    if (by_client && (client_ended_ || !got_data_)) return job_.end();
+    if (client_ended_ || (by_client && !got_data_)) return job_.end();
     job_.breakOff();
+}
+
+// An answer of the printer, or that it has heard the client's end of file
+bool AppleTalkPrinter::hasAnswer() const {
+    return !job_.answer().empty() || (owes_end_ && (job_.isFlushed() || !printerKnowsEnds()));
+}
+
+void AppleTalkPrinter::answer() {
+    patience_.stop();
+    const std::string_view text = job_.answer().substr(0, PapServer::longest_answer);
+    if (text.empty()) owes_end_ = false;
+    server_.write({reinterpret_cast<const uint8_t*>(text.data()), text.size()}, text.empty());
+    job_.answerTaken(static_cast<int>(text.size()));
 }
 
 // The client is asked for no more than the printer takes.
 void AppleTalkPrinter::pump() {
-    if (server_.canWrite() && !job_.answer().empty()) {
-        const std::string_view answer = job_.answer().substr(0, PapServer::longest_answer);
-        server_.write({reinterpret_cast<const uint8_t*>(answer.data()), answer.size()});
-        job_.answerTaken(static_cast<int>(answer.size()));
-    } else if (server_.canWrite() && owes_end_ && (job_.isFlushed() || !printerKnowsEnds())) {
-        owes_end_ = false;
-        server_.write({}, true);
-    }
+    if (server_.canWrite() && hasAnswer()) answer();
     if (!server_.isOpen()) job_.forgetAnswer();
     if (job_.takesData() && !owes_end_) server_.read();
     if (job_.isPrinted()) job_.close();
+    watchClient();
+}
+
+// Who was asked for data has to send some, and who gets an answer has to fetch it.
+void AppleTalkPrinter::watchClient() {
+    const bool is_his_turn = server_.isReading() || (server_.isOpen() && !server_.canWrite() && hasAnswer());
+    if (!is_his_turn) return patience_.stop();
+    if (!patience_.runs()) patience_.start(longest_patience);
+}
+
+void AppleTalkPrinter::restartPatience() {
+    if (patience_.runs()) patience_.start(longest_patience);
+}
+
+void AppleTalkPrinter::loseClient() {
+    if (!server_.isOpen() || printerWaitsForSomebody()) return;
+    server_.close();
+    closed(false);
 }
 
 void AppleTalkPrinter::serve(const Waiter& waiter) {

@@ -111,6 +111,47 @@ TEST_F(AppleTalkPrinting, ANameThatIsTakenGetsANumber) {
     EXPECT_TRUE(isRegistered("The one \\ (upstairs), whose name"));
     const std::string job = printed(printedFiles().back());
     EXPECT_NE(job.find("begin(The one \\\\ \\(upstairs\\), whose name)setprintername"), job.npos) << job;
+
+    dmSetString(key_peripheral_name, "Front desk");
+    EXPECT_TRUE(isRegistered("Front desk"));
+    key_appletalk_wanted_name.set("The one \\ (upstairs), whose name");
+    EXPECT_TRUE(isRegistered("The one \\ (upstairs), whose name")) << "as before, but a change all the same";
+}
+
+TEST_F(AppleTalkPrinting, AClientWhoStopsMakesRoom) {
+    ASSERT_TRUE(isRegistered("Acme Model 9"));
+    PapClient deaf(node, 7);
+    const auto waits = [&](int seconds) { // and says that he is there
+        for (; seconds > 0; seconds -= 30) {
+            deaf.tickle();
+            comes([] { return false; }, 30);
+        }
+        PapClient other(node, 8);
+        other.open(listener());
+        comes([&] { return other.result != -1; }, 5);
+        other.close();
+        return other.result == 0xFFFF;
+    };
+    deaf.open(listener());
+    ASSERT_TRUE(opens(deaf));
+    node.close(deaf.socket);
+    printer_->command("paper out");
+    EXPECT_TRUE(waits(300)) << "it may be because of the printer";
+    printer_->command("paper in");
+    EXPECT_TRUE(waits(90));
+    EXPECT_FALSE(waits(60));
+
+    PapClient hurried(node, 9); // he never fetches the answer
+    hurried.text = "\x1B%-12345X@PJL INFO ID\r\n\x1B%-12345X";
+    hurried.open(listener());
+    ASSERT_TRUE(opens(hurried));
+    for (int i = 0; i < 5; ++i) {
+        hurried.tickle();
+        comes([] { return false; }, 30);
+    }
+    print("page", printer_->finishedJobs().size() + 1);
+    for (const std::string& file : printedFiles())
+        EXPECT_EQ(file.find("broken-off"), file.npos) << file;
 }
 
 TEST_F(AppleTalkPrinting, GoesOffAtOnceAndComesBack) {

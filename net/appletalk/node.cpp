@@ -138,6 +138,8 @@ bool AtalkNode::adoptRange(AtalkRange range) {
     range_ = range;
     if (range.contains(own_.network)) return true;
     router_ = {};
+    waits_for_router_ = true;
+    age_timer_.stop();
     finder_.acquire(own_.network, std::exchange(own_, {}).node, range); // the router is asked again then
     return false;
 }

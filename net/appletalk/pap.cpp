@@ -23,7 +23,7 @@ constexpr uint16_t accepted = 0, printer_is_busy = 0xFFFF;
 constexpr uint8_t flow_quantum = 8; // packets that we take at once
 constexpr size_t open_length = 4;
 
-constexpr int decision_time = 2100, tickle_time = 60000, longest_silence = 125000, longest_patience = 120000;
+constexpr int decision_time = 2100, tickle_time = 60000, longest_silence = 125000;
 
 uint16_t numberOf(const AtalkTransactions::Request& request) {
     return loadBig16(&request.user[2]);
@@ -49,8 +49,7 @@ PapServer::Session::Session(PapServer& server, uint8_t its_id, const AtalkAddres
     : id(its_id), client(its_client),
       transactions(server.timers_, server.node_,
                    [&server](const Request& request) { server.onRequest(request); }),
-      silence(server.timers_, [&server] { server.end(false); }),
-      patience(server.timers_, [&server] { server.end(false); }) {}
+      silence(server.timers_, [&server] { server.end(false); }) {}
 
 // ----------------------------------------------------------------------------------------------------- before a connection
 
@@ -141,7 +140,6 @@ void PapServer::read() {
     if (!isOpen() || std::exchange(session_->reads, true)) return;
     constexpr int first_wait = 4000, wait = 15000;
     const uint16_t number = session_->asked_number = after(session_->asked_number);
-    session_->patience.start(longest_patience);
     session_->transactions.ask(
         {.to = session_->client,
          .user = {session_->id, send_data, static_cast<uint8_t>(number >> 8), static_cast<uint8_t>(number)},
@@ -154,7 +152,6 @@ void PapServer::read() {
 
 void PapServer::onData(std::span<const AtalkTransactions::Packet> packets) {
     session_->reads = false;
-    session_->patience.stop();
     AtalkBytes all;
     bool is_end = false;
     for (const AtalkTransactions::Packet& packet : packets) {
@@ -169,7 +166,6 @@ void PapServer::onData(std::span<const AtalkTransactions::Packet> packets) {
 void PapServer::finish() {
     session_->is_open = false;
     session_->silence.stop();
-    session_->patience.stop();
     session_->transactions.stopAsking();
     if (session_->wants_answer)
         session_->transactions.forget(*std::exchange(session_->wants_answer, std::nullopt));

@@ -29,7 +29,8 @@ public:
     uint8_t socket() const { return listener_.socket(); }
 
     bool isOpen() const { return session_ && session_->is_open; }
-    void read(); // asks the client for more, once
+    void read();                                                   // asks the client for more, once
+    bool isReading() const { return isOpen() && session_->reads; } // he has not answered yet
     bool canWrite() const { return isOpen() && session_->wants_answer; }
     void write(std::span<const uint8_t> data, bool is_end = false); // at most `longest_answer`
     void close(); // from our side; the owner does not hear of it
@@ -46,7 +47,7 @@ private:
         std::optional<Request> wants_answer;
         std::optional<uint16_t> stale_request;
         AtalkTransactions transactions;
-        Timer silence, patience; // since he gave a sign of life; since he was asked for data
+        Timer silence; // since he gave a sign of life
     };
 
     void onCall(const Request& request);

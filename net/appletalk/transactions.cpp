@@ -63,7 +63,12 @@ void AtalkTransactions::onRequest(const AtalkAddress& from, uint8_t control, uin
             if (known->answer && bitmap & 1) sendAnswer(from, id, *known->answer);
             return;
         }
-        if (served_.size() >= most_served) return; // he will ask again
+        if (served_.size() >= most_served) { // whoever does not say that he has got his answer
+            const auto oldest =
+                std::ranges::find_if(served_, [](const Served& each) { return each.answer.has_value(); });
+            if (oldest == served_.end()) return;
+            served_.erase(oldest);
+        }
         Served& entry = served_.emplace_back(timers_, [this, request] { forget(request); });
         entry.from = from;
         entry.id = id;
