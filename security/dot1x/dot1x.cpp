@@ -91,6 +91,7 @@ private:
     void receiveFrames();
     void receive(std::string_view frame);
     void receiveEap(std::string_view body);
+    void hearServer(const EapPacket& packet);
     void respond(uint8_t identifier, uint8_t type, std::string_view data);
     void send(const std::string& frame);
 
@@ -143,7 +144,7 @@ void Dot1x::send(const std::string& frame) {
 }
 
 void Dot1x::respond(uint8_t identifier, uint8_t type, std::string_view data) {
-    send(eapResponse(identifier, type, data));
+    send(eapPacket(eap_response, identifier, type, data));
     ++(type == eap_identity ? dot1x_facts.counters.identities_sent : dot1x_facts.counters.responses_sent);
 }
 
@@ -170,8 +171,10 @@ void Dot1x::receive(std::string_view bytes) {
     dot1x_facts.last_version = frame->version;
     if (frame->kind == eapol_eap)
         receiveEap(frame->body);
-    else if (frame->kind != eapol_key) // nothing here needs a key
+    else if (frame->kind != eapol_key)
         ++count.invalid;
+    else if (method_ && method_->isComplete() && readKeyFrame(bytes, method_->keys()))
+        log("EAPOL-Key received"); // a wired port has no use for it
 }
 
 void Dot1x::receiveEap(std::string_view body) {
@@ -203,6 +206,17 @@ void Dot1x::receiveEap(std::string_view body) {
         }
     }
     supplicant_.receive(*packet);
+    if (method_ && packet->code != eap_request) hearServer(*packet);
+}
+
+// Who asks back knows only after the Success whether the server is the right one: it counts from then on.
+void Dot1x::hearServer(const EapPacket& packet) {
+    const bool was_complete = method_->isComplete();
+    if (const auto question = method_->hear(packet))
+        send(eapPacket(eap_request, packet.identifier, method_type_, *question));
+    if (was_complete || !method_->isComplete()) return;
+    supplicant_.methodCompleted();
+    supplicant_.receive({.code = eap_success});
 }
 
 // --------------------------------------------------------------------------------------------------- for the state machine

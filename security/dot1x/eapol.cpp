@@ -31,8 +31,9 @@ std::string eapolFrame(EapolKind kind, std::string_view body) {
     return std::string(header, sizeof header).append(body);
 }
 
-std::string eapResponse(uint8_t identifier, uint8_t type, std::string_view data) {
-    char header[eap_header + 1] = {eap_response, static_cast<char>(identifier), 0, 0, static_cast<char>(type)};
+std::string eapPacket(EapCode code, uint8_t identifier, uint8_t type, std::string_view data) {
+    char header[eap_header + 1] = {static_cast<char>(code), static_cast<char>(identifier), 0, 0,
+                                   static_cast<char>(type)};
     storeBig16(header + 2, static_cast<uint16_t>(sizeof header + data.size()));
     return eapolFrame(eapol_eap, std::string(header, sizeof header).append(data));
 }

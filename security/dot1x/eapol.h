@@ -43,6 +43,6 @@ std::optional<EapolFrame> parseEapol(std::string_view frame);
 std::optional<EapPacket> parseEap(std::string_view body);
 
 std::string eapolFrame(EapolKind kind, std::string_view body = {});
-std::string eapResponse(uint8_t identifier, uint8_t type, std::string_view data); // a whole frame
+std::string eapPacket(EapCode code, uint8_t identifier, uint8_t type, std::string_view data); // a whole frame
 
 } // namespace vireo

@@ -22,6 +22,8 @@ public:
         const auto frame = parseEapol(bytes);
         const auto packet = frame && frame->kind == eapol_eap ? parseEap(frame->body) : std::nullopt;
         if (packet) supplicant_.receive(*packet);
+        if (packet && method_) method_->hear(*packet);
+        readKeyFrame(bytes, {.signing = "signing", .encryption = "encryption"});
         supplicant_.second();
     }
 

@@ -42,6 +42,10 @@ public:
     virtual Answer answer(const EapPacket& request) = 0;
     virtual bool isComplete() const = 0; // both sides have proved themselves
     virtual void failed() {}             // the server says that it was not enough
+
+    // The server's Success, and its answer to a question of ours. Returns the data of such a question.
+    virtual std::optional<std::string> hear(const EapPacket&) { return {}; }
+    virtual SessionKeys keys() const = 0; // once it is complete
 };
 
 // Null for a type that is none. A method lives for one exchange.

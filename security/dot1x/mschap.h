@@ -4,6 +4,7 @@
 // need. Passwords are in UTF-8.
 
 #include <array>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -17,6 +18,7 @@ std::string_view textOf(const Octets<size>& octets) {
 }
 
 Octets<16> ntPasswordHash(std::string_view password);
+Octets<16> hashOfHash(const Octets<16>& password_hash); // what a server has that does not know the password
 Octets<24> challengeResponse(std::string_view challenge, const Octets<16>& password_hash); // 8 bytes
 
 struct MsChapLogin {
@@ -35,5 +37,13 @@ Octets<32> msChapKeys(const MsChapLogin& login);
 Octets<20> compoundMac(std::string_view tunnel_key, std::string_view inner_keys, std::string_view tlv);
 
 Octets<16> md5(std::string_view data);
+
+// What both sides know after a login, for the keys that the switch may send then.
+struct SessionKeys {
+    std::string signing, encryption;
+};
+
+// The key in a frame of IEEE 802.1X-2001, 7.6. Nothing when it is malformed or not signed with the session's key.
+std::optional<std::string> readKeyFrame(std::string_view frame, const SessionKeys& keys);
 
 } // namespace vireo

@@ -2,12 +2,15 @@
 
 #include "security/dot1x/mschap.h"
 
+#include "platform/bytes.h"
+
 #include <algorithm>
 #include <cstring>
 #include <openssl/des.h>
 #include <openssl/hmac.h>
 #include <openssl/md4.h>
 #include <openssl/md5.h>
+#include <openssl/rc4.h>
 #include <openssl/sha.h>
 
 namespace vireo {
@@ -69,6 +72,10 @@ Octets<16> ntPasswordHash(std::string_view password) {
     return md4(wide(password));
 }
 
+Octets<16> hashOfHash(const Octets<16>& password_hash) {
+    return md4(textOf(password_hash));
+}
+
 // Seven bytes are a key; the cipher wants a parity bit behind each seven bits.
 static void encrypt(const uint8_t* key, const uint8_t* clear, uint8_t* output) {
     DES_cblock spread;
@@ -105,7 +112,7 @@ Octets<24> ntResponse(const MsChapLogin& login) {
 std::string authenticatorResponse(const MsChapLogin& login) {
     constexpr char magic1[] = "Magic server to client signing constant",
                    magic2[] = "Pad to make it do more than one iteration";
-    const auto hash = md4(textOf(ntPasswordHash(login.password)));
+    const auto hash = hashOfHash(ntPasswordHash(login.password));
     const auto first = sha1({textOf(hash), textOf(ntResponse(login)), magic1});
     const auto digest = sha1({textOf(first), challengeHash(login), magic2});
     std::string text = "S=";
@@ -123,7 +130,7 @@ Octets<32> msChapKeys(const MsChapLogin& login) {
         "On the client side, this is the send key; on the server side, it is the receive key.";
     constexpr char receives[] =
         "On the client side, this is the receive key; on the server side, it is the send key.";
-    const auto hash = md4(textOf(ntPasswordHash(login.password)));
+    const auto hash = hashOfHash(ntPasswordHash(login.password));
     const auto digest = sha1({textOf(hash), textOf(ntResponse(login)), master});
     const std::string_view master_key = textOf(digest).substr(0, 16);
     const std::string zeros(40, 0), pads(40, '\xF2');
@@ -155,6 +162,29 @@ Octets<20> compoundMac(std::string_view tunnel_key, std::string_view inner_keys,
     std::string data(tlv);
     std::fill_n(data.begin() + sum_offset, sum_size, 0);
     return hmacSha1(textOf(key), data + peap);
+}
+
+std::optional<std::string> readKeyFrame(std::string_view frame, const SessionKeys& keys) {
+    constexpr size_t kind_at = 4, length_at = 5, seed_at = 15, sum_at = 32, key_at = 48, longest = 80;
+    constexpr size_t seed_size = 16, sum_size = 16;
+    constexpr char rc4 = 1;
+    if (frame.size() < key_at || frame.size() > longest || frame[kind_at] != rc4 || keys.signing.empty())
+        return {};
+    std::string unsigned_frame(frame);
+    std::fill_n(unsigned_frame.begin() + sum_at, sum_size, 0);
+    Octets<sum_size> sum;
+    HMAC(EVP_md5(), keys.signing.data(), static_cast<int>(keys.signing.size()), bytesOf(unsigned_frame),
+         frame.size(), sum.data(), nullptr);
+    if (frame.substr(sum_at, sum_size) != textOf(sum)) return {};
+
+    const std::string_view hidden = frame.substr(key_at);
+    if (hidden.empty()) return keys.encryption.substr(0, loadBig16(frame.data() + length_at));
+    const std::string seed = std::string(frame.substr(seed_at, seed_size)) + keys.encryption;
+    std::string key(hidden.size(), '\0');
+    RC4_KEY stream;
+    RC4_set_key(&stream, static_cast<int>(seed.size()), bytesOf(seed));
+    RC4(&stream, hidden.size(), bytesOf(hidden), reinterpret_cast<uint8_t*>(key.data()));
+    return key;
 }
 
 } // namespace vireo

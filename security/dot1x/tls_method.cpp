@@ -71,7 +71,10 @@ void TlsMethod::advance() {
                       std::to_string(error.reason) + ")]");
         }
         is_secure_ = step == TlsStep::done;
-        if (is_secure_) handshakeDone();
+        if (is_secure_) {
+            tls_->exportKey("client EAP encryption", key_.data(), key_.size());
+            handshakeDone();
+        }
     } else {
         received();
     }
@@ -79,6 +82,12 @@ void TlsMethod::advance() {
         tls_->output(); // after a failure the alert: with it the server says at once that the login has failed
     tls_->sent(static_cast<int>(outgoing_.size()));
     outgoing_began_ = false;
+}
+
+SessionKeys TlsMethod::keys() const {
+    constexpr size_t each = 32;
+    return {.signing = std::string(textOf(key_).substr(each, each)),
+            .encryption = std::string(textOf(key_).substr(0, each))};
 }
 
 std::string TlsMethod::nextFragment() {

@@ -11,6 +11,7 @@ public:
     TlsMethod(MethodHost& host, uint8_t type) : host_(host), type_(type) {}
     Answer answer(const EapPacket& request) final;
     bool isComplete() const override { return is_complete_; }
+    SessionKeys keys() const override;
 
 protected:
     virtual void handshakeDone() = 0;
@@ -19,6 +20,7 @@ protected:
     MethodHost& host_;
     Credentials credentials_;
     std::unique_ptr<TlsConnection> tls_;
+    Octets<128> key_{}; // what both ends know after the handshake
     bool is_complete_ = false;
 
 private:
