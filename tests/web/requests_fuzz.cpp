@@ -1,0 +1,60 @@
+// Requests to the web server of a whole card: what it lets through, what leads where, and all the pages behind. The first byte
+// says whether the client has the password, and whether the pages are switched off.
+
+#include "board/ethernet/test_wire.h"
+#include "board/ethernet/umac.h"
+#include "board/kernel/console.h"
+#include "board/kernel/kernel.h"
+#include "board/printer/printer.h"
+#include "platform/image.h"
+#include "printsvc/test_client.h"
+#include "settings/names.h"
+#include "settings/web.h"
+#include "tests/support/end_of_tests.h"
+
+#include <cstdlib>
+#include <fcntl.h>
+
+using namespace vireo;
+
+extern "C" int LLVMFuzzerInitialize(int*, char***) {
+    char folder[] = "/tmp/vireo-requests-fuzz-XXXXXX";
+    if (!mkdtemp(folder)) std::abort();
+    static kernel::DeviceFiles files(folder);
+    if (!files.prepare().empty()) std::abort();
+    kernel::start({.clock = kernel::Clock::jumping});
+    endAsTestsDo();
+    kernel::connectConsole(-1, open("/dev/null", O_WRONLY));
+    static ethernet::Umac controller(10);
+    static ethernet::TestWire wire(controller.jack);
+    kernel::plugPciDevice(controller);
+    static backplane::Slot slot;
+    static printer::Printer printer(slot, {.printed_folder = folder, .state_folder = folder});
+    backplane::plug(&slot);
+    printer.start();
+    constexpr int patience = 600 * kernel::ticks_per_second;
+    if (!kernel::runImage(entry_points, files) || !kernel::waitForStart(patience)) std::abort();
+    while (!key_web_started.get())
+        taskDelay(1);
+    key_admin_password.set("secret");
+    return 0;
+}
+
+static std::string ask(std::string_view request) {
+    TestClient client(80);
+    if (!client.connected()) std::abort();
+    client.send(request);
+    client.end();
+    return client.answer();
+}
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+    if (size == 0) return 0;
+    std::string request(reinterpret_cast<const char*>(data) + 1, size - 1);
+    if (data[0] & 1) request = "GET /" + request + "\r\nAuthorization: Basic OnNlY3JldA==\r\n\r\n";
+    key_web_enabled.set(!(data[0] & 2));
+    if (ask(request).find("<script") != std::string::npos) std::abort(); // no page has one of its own
+    key_web_enabled.set(true);
+    if (!ask("GET /support.htm HTTP/1.0\r\n\r\n").starts_with("HTTP/1.1 200")) std::abort();
+    return 0;
+}
