@@ -350,6 +350,11 @@ void Xip2StreamEndpoint::fromPrinter() {
         return finishRelease();
     }
     outgoing_.assign(piece, size_t(length));
+    // The channel gives small pieces, one after the other.
+    for (int more = 0, left; (left = size - int(outgoing_.size())) > 0;) {
+        if (ioctl(channel_, hlio_bytes_readable, &more) < 0 || more == 0) break;
+        outgoing_.append(piece, size_t(std::max(read(channel_, piece, left), 0)));
+    }
     toNetwork();
 }
 
