@@ -2,6 +2,8 @@
 
 #include "page/sections.h"
 
+#include "printsvc/netware/queue_server.h"
+#include "printsvc/netware/status.h"
 #include "settings/appletalk.h"
 #include "settings/llc.h"
 #include "settings/netware.h"
@@ -21,7 +23,7 @@ namespace {
 
 // ---------------------------------------------------------------------------------------------------- IPX and NetWare
 
-constexpr Key key_source_routing = 0x080C0802, key_attached_server = 0x10032200;
+constexpr Key key_source_routing = 0x080C0802;
 enum Mode : uint32_t { queue_server = 1, remote_printer = 2 };
 
 struct FrameType {
@@ -70,6 +72,27 @@ void sectionProtocolIpxSpx(SectionText& lines) {
     addFrameTypes(lines);
 }
 
+// Who answered the card, and was that the nearest one; and those that it is logged in to.
+void addServers(SectionText& lines) {
+    constexpr uint8_t nearest = 4;
+    const AnsweringServer answering = key_answering_server.find().value_or(AnsweringServer{});
+    const std::string kind = answering.answer == nearest ? "[NSQ]" : "[GSQ]";
+    lines.addWrapped(text_attached_server, answering.name[0] ? answering.name + kind : "");
+    int all = 0;
+    std::vector<std::string> attached;
+    for (const FileServerStatus& server :
+         key_file_server_statuses.find().value_or(FileServerStatuses{}).servers) {
+        all += server.type != no_server;
+        if (server.type != no_server && server.status == netware_logged_in)
+            attached.push_back(server.name + std::string(server.type == tree_server ? " [nds]" : " [bind]"));
+    }
+    if (all)
+        lines.addText(
+            nlsGetIntMessage(text_servers_of, lines.language(), encoding_utf8, int(attached.size()), all));
+    for (const std::string& each : attached)
+        lines.addText(each);
+}
+
 void sectionNovellNetWare(SectionText& lines) {
     const uint32_t mode = dmGetUint32D(key_netware_mode, 0), status = dmGetUint32D(key_netware_status, 0);
     lines.add(text_status, nlsGetErrorStatus(ipxKind(), status, lines.language()));
@@ -86,12 +109,7 @@ void sectionNovellNetWare(SectionText& lines) {
         lines.addWrapped(text_nds_context, lines.textOrNotSpecified(key_nds_context));
     }
     lines.add(text_sap_interval, lines.number(key_sap_interval) + " " + lines.string(text_seconds));
-    struct Server {
-        uint8_t type;
-        char name[48], address[16];
-    } server{};
-    dmGetStruct(key_attached_server, &server);
-    lines.addWrapped(text_attached_server, std::string(server.name, strnlen(server.name, sizeof server.name)));
+    addServers(lines);
 }
 
 // ----------------------------------------------------------------------------------------------------------- AppleTalk

@@ -28,6 +28,14 @@ inline constexpr Setting<uint32_t> key_netware_printer_number{0x48030041};
 inline constexpr Setting<uint32_t> key_ipx_network{0x08030048}; // as the network tells it
 // 0 automatic, 1 802.3, 2 Ethernet II, 3 802.2, 4 SNAP
 inline constexpr Setting<uint32_t> key_ipx_frame_type{0x48030043};
+// Whoever answered the card's question for its file servers. They may be others: all of them know each other.
+struct AnsweringServer {
+    uint8_t answer; // SapPacket: to the question for the nearest one, or for all
+    char name[48];
+    uint8_t address[16]; // sockaddr_nw
+};
+inline constexpr Setting<AnsweringServer> key_answering_server{0x10032200};
+
 // Where the card has found its server, as IpxFrameType: it announces itself there only
 inline constexpr Setting<uint32_t> key_netware_frame_type{0x08030001};
 inline constexpr uint32_t any_frame_type = 0xFF;

@@ -34,6 +34,13 @@ sockaddr_nw addressFrom(std::string_view bytes, uint8_t frame_type) {
     return address;
 }
 
+void showAnswering(const SapEntry& server, uint16_t answer) {
+    AnsweringServer shown{.answer = uint8_t(answer)};
+    server.name.copy(shown.name, sizeof shown.name - 1);
+    std::memcpy(shown.address, &server.address, sizeof shown.address);
+    key_answering_server.set(shown);
+}
+
 } // namespace
 
 std::vector<SapEntry> sapEntries(std::string_view packet, uint8_t frame_type) {
@@ -132,8 +139,13 @@ std::vector<ServerSearch::Found> ServerSearch::serve(const Waiter& waiter) {
             if (entry.type == type_ && std::ranges::find(names_, name) != names_.end())
                 found.push_back({name, entry.address});
         }
-        for (const SapEntry& entry : entries)
-            if (found.empty() && type_ == object_file_server && entry.type == type_) found = askOthers(entry);
+        for (const SapEntry& entry : entries) {
+            if (type_ != object_file_server || entry.type != type_) continue;
+            if (found.empty()) found = askOthers(entry);
+            if (found.empty()) continue;
+            showAnswering(entry, ReplyBytes({packet, 2}).word(0));
+            break;
+        }
     }
     if (!found.empty() && key_netware_frame_type.get() == any_frame_type)
         key_netware_frame_type.set(found[0].address.snw_frame_type);
