@@ -85,8 +85,7 @@ const char* otherDocument(EwsContext* context, std::string_view url) {
     if (url.starts_with("/log") || url.starts_with("/build.html")) return "/nofile.html";
     if (!hasPrinterServer()) {
         if (url == "/" && contentType(context) == "application/ipp") return nullptr;
-        if (isEither(url, {"/", "/index.html"}))
-            return ewsAuthorizationHeader(context) ? "/authredirect.html" : "/index.html";
+        if (url == "/") return "/index.html"; // for everybody, also with an old password
     }
     char query[256] = "";
     ewsCGIQueryString(context, query, sizeof query);
