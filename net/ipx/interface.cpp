@@ -194,11 +194,17 @@ int ipxOutput(Packet* data, const IpxHeader& given, const sockaddr_nw& to) {
     const uint32_t own = networks[frame_type].number;
     const bool is_near = to.snw_network == 0 || to.snw_network == own || to.snw_network == ipx_everywhere;
     if (!is_near) {
-        if (!ipxRoute(to.snw_network, &next)) return m_freem(data), error_no_route;
+        if (!ipxRoute(to.snw_network, &next)) {
+            ++networks[frame_type].counters.no_way_to;
+            return m_freem(data), error_no_route;
+        }
         frame_type = next.snw_frame_type;
     }
     const int length = packetLength(data) + int(sizeof header);
-    if (length > ethernet_mtu) return m_freem(data), error_message_too_long;
+    if (length > ethernet_mtu) {
+        ++networks[frame_type].counters.too_long;
+        return m_freem(data), error_message_too_long;
+    }
     header.length = swap16(uint16_t(length));
     header.to.network = to.snw_network ? to.snw_network : own;
     std::copy_n(to.snw_node, mac_length, header.to.node);
@@ -260,6 +266,9 @@ int ipxControl(const ControlRequest& request) {
         statistics->frame_type = type;
         return 0;
     }
+    case ipx_get_spx_statistics:
+        *static_cast<SpxStatistics*>(request.argument) = spxStatistics();
+        return 0;
     default:
         return error_not_supported;
     }

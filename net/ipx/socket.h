@@ -43,10 +43,22 @@ inline constexpr int ipx_all_frames = 0x10, ipx_no_frames = 0xFF;
 inline constexpr int ipx_get_address = 0x23;    // sockaddr_nw: names the frame type, gets network and node
 inline constexpr int ipx_get_statistics = 0x24; // IpxStatistics: the same
 
+inline constexpr int ipx_get_spx_statistics = 0x25; // SpxStatistics
+
 struct IpxStatistics {
     uint32_t frame_type = 0;
     uint32_t received = 0, delivered = 0, sent = 0;
-    uint32_t dropped = 0; // while the frame type was off
+    uint32_t dropped = 0;                 // while the frame type was off
+    uint32_t too_long = 0, no_way_to = 0; // packets that could not be sent
+};
+
+struct SpxStatistics {
+    uint32_t most_at_once = 0;                        // connections
+    uint32_t calls = 0, unanswered = 0, accepted = 0; // of this side, and by it
+    uint32_t broken_off = 0;                          // connections that did not end in order
+    uint32_t sent = 0, received = 0;                  // packets with data
+    uint32_t malformed = 0, repeated = 0, for_nobody = 0;
+    uint32_t probes = 0; // of a silent side
 };
 
 // Options of level 0: the type that a datagram's header names.

@@ -53,6 +53,7 @@ struct Connection {
     }
 };
 std::vector<Connection*> connections;
+SpxStatistics counters;
 
 Connection& of(DomainSocket* socket) {
     return *static_cast<Connection*>(socket->control_block);
@@ -80,6 +81,7 @@ void transmit(Connection& connection, Packet* data, uint8_t control, uint8_t dat
     data = data ? m_prepend(data, sizeof header) : packetFrom(&header, sizeof header);
     if (!data) return; // as if it were lost
     packetCopyIn(data, 0, &header, sizeof header);
+    counters.sent += !(control & spx_system);
     IpxHeader ipx{.type = ipx_spx};
     ipx.from.socket = swap16(connection.port);
     ipxOutput(data, ipx, connection.peer);
@@ -128,6 +130,7 @@ void forget(Connection& connection) {
 
 // The socket learns of it, or nobody is there any more.
 void over(Connection& connection, int error) {
+    if (error) ++(connection.state == Connection::connecting ? counters.unanswered : counters.broken_off);
     DomainSocket* const socket = connection.socket;
     if (!socket) return forget(connection);
     connection.state = Connection::idle;
@@ -175,6 +178,8 @@ void takeAnswer(Connection& connection, const SpxHeader& header) {
 
 void takeData(Connection& connection, const SpxHeader& header, Packet* data) {
     const bool is_next = swap16(header.sequence) == connection.expected;
+    ++counters.received;
+    counters.repeated += isAfter(connection.expected, swap16(header.sequence));
     DomainSocket* const socket = connection.socket;
     if (!is_next || (socket && header.datastream < spx_ends && socket->received.space() < packetLength(data))) {
         m_freem(data);
@@ -200,6 +205,12 @@ void takeData(Connection& connection, const SpxHeader& header, Packet* data) {
     acknowledge(connection);
 }
 
+void noteConnection() {
+    const auto now = std::ranges::count_if(
+        connections, [](const Connection* each) { return each->state > Connection::listening; });
+    counters.most_at_once = std::max(counters.most_at_once, uint32_t(now));
+}
+
 Connection* callerOf(const IpxHeader& ipx, const SpxHeader& header, uint8_t frame_type) {
     const uint16_t port = swap16(ipx.to.socket);
     const auto is_from = [&](const Connection& each) {
@@ -222,7 +233,7 @@ Connection* callerOf(const IpxHeader& ipx, const SpxHeader& header, uint8_t fram
     const auto listener = std::find_if(connections.begin(), connections.end(), [port](const Connection* each) {
         return each->port == port && each->state == Connection::listening;
     });
-    if (listener == connections.end()) return nullptr;
+    if (listener == connections.end()) return ++counters.for_nobody, nullptr;
     const bool shows_headers = (*listener)->shows_headers;
     DomainSocket* const socket = sonewconn((*listener)->socket, 0);
     if (!socket) return nullptr;
@@ -233,6 +244,8 @@ Connection* callerOf(const IpxHeader& ipx, const SpxHeader& header, uint8_t fram
     caller.state = Connection::connected;
     caller.peer_id = swap16(header.source);
     soisconnected(socket);
+    ++counters.accepted;
+    noteConnection();
     return &caller;
 }
 
@@ -247,6 +260,7 @@ void tick(Connection& connection) {
     if (connection.state == Connection::connected && connection.socket &&
         connection.socket->options & socket_option::keep_alive && connection.quiet % probe_every == 0) {
         if (connection.quiet >= silent_after) return over(connection, error_timed_out);
+        ++counters.probes;
         acknowledge(connection, spx_system | spx_wants_answer);
     }
     if (connection.wait == 0 || --connection.wait > 0) return;
@@ -295,6 +309,8 @@ int connect(Connection& connection, const sockaddr_storage* address) {
     connection.state = Connection::connecting;
     connection.peer_id = nobody;
     connection.wait = patience(connection);
+    ++counters.calls;
+    noteConnection();
     soisconnecting(connection.socket);
     acknowledge(connection, spx_system | spx_wants_answer);
     return 0;
@@ -391,13 +407,18 @@ bool spxIsBound(uint16_t port) {
                        [port](const Connection* each) { return each->port == port && each->socket; });
 }
 
+const SpxStatistics& spxStatistics() {
+    return counters;
+}
+
 void spxInit() {
     stackEvery(tick_ms, slowTimeout);
 }
 
 void spxInput(const IpxHeader& ipx, Packet* data, uint8_t frame_type) {
     SpxHeader header;
-    if (packetCopyOut(data, 0, &header, sizeof header) < int(sizeof header)) return m_freem(data);
+    if (packetCopyOut(data, 0, &header, sizeof header) < int(sizeof header))
+        return ++counters.malformed, m_freem(data);
     m_adj(data, sizeof header);
     Connection* const connection = callerOf(ipx, header, frame_type);
     if (!connection) return m_freem(data);

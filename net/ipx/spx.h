@@ -3,6 +3,7 @@
 // SPX: connections that carry packets, each whole, once and in order. Several may be under way, as many as the other side has room
 // for.
 
+#include "net/ipx/socket.h"
 #include "net/sockets/domain.h"
 
 namespace vireo {
@@ -27,5 +28,6 @@ inline constexpr int spx_largest_data = 576 - 42;
 extern const Protocol spx_protocol;
 bool spxIsBound(uint16_t port);
 void spxInit();
+const SpxStatistics& spxStatistics();
 
 } // namespace vireo

@@ -166,21 +166,43 @@ std::string responseHeader(uint8_t completion) {
 
 // In the order in which NetWare's own stations tell them. What is not counted here is 0.
 std::string ipxStatistics(int descriptor) {
-    uint32_t sent = 0;
+    uint32_t sent = 0, too_long = 0, no_way_to = 0;
     for (uint32_t type = 1; type <= ipx_frame_types; ++type) {
         IpxStatistics statistics{.frame_type = type};
-        if (ioctl(descriptor, ipx_get_statistics, &statistics) == 0) sent += statistics.sent;
+        if (ioctl(descriptor, ipx_get_statistics, &statistics) != 0) continue;
+        sent += statistics.sent;
+        too_long += statistics.too_long;
+        no_way_to += statistics.no_way_to;
     }
-    constexpr size_t whole = 34;
+    constexpr size_t no_way_at = 32;
     std::string text;
     add32(text, sent);
-    text.resize(whole, '\0');
+    add16(text, uint16_t(too_long));
+    text.resize(no_way_at, '\0');
+    add16(text, uint16_t(no_way_to));
     return text;
 }
 
-std::string spxStatistics() {
-    constexpr size_t whole = 44;
-    return std::string(whole, '\0');
+std::string spxStatistics(int descriptor) {
+    SpxStatistics statistics;
+    ioctl(descriptor, ipx_get_spx_statistics, &statistics);
+    constexpr uint16_t not_counted = 0;
+    std::string text;
+    for (const uint32_t value : {uint32_t{not_counted}, statistics.most_at_once, statistics.calls,
+                                 statistics.unanswered, statistics.accepted, uint32_t{not_counted}})
+        add16(text, uint16_t(value));
+    add32(text, statistics.sent);
+    add32(text, not_counted); // the other side had no room
+    add16(text, not_counted);
+    add16(text, not_counted);
+    add16(text, uint16_t(statistics.broken_off));
+    add32(text, not_counted);
+    add16(text, not_counted);
+    add32(text, statistics.received);
+    for (const uint32_t value :
+         {statistics.malformed, statistics.repeated, statistics.for_nobody, statistics.probes})
+        add16(text, uint16_t(value));
+    return text;
 }
 
 void Responder::answerRequest(std::string_view request) {
@@ -204,7 +226,7 @@ void Responder::answerRequest(std::string_view request) {
         answer += ipxStatistics(counting_);
         break;
     case spx_counters:
-        answer += spxStatistics();
+        answer += spxStatistics(counting_);
         break;
     case start_sending:
         return startTest(request);

@@ -68,6 +68,10 @@ TEST_F(NetWareDiagnostics, AnswersOverConnections) {
     EXPECT_EQ(version[0], 0);
     EXPECT_EQ(version.substr(5), std::string("\3\x1A\3\x1A"));
     EXPECT_EQ(exchange(diagnostics, std::string_view("\1\0", 2)).substr(0, 1), "\xFF");
+    const std::string counters = exchange(diagnostics, std::string_view("\0\2", 2));
+    EXPECT_EQ(counters.size(), 5u + 44);
+    EXPECT_EQ(counters.substr(5, 12), std::string("\0\0\4\0\2\0\0\0\2\0\0\0", 12))
+        << "two that called, and two called";
 
     // Three packets to the card itself, by way of the other station.
     std::string test("\0\3", 2);
