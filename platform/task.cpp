@@ -23,8 +23,6 @@ Task pTaskTable[kernel::max_threads];
 int times_used[kernel::max_threads];
 Task EarlyExternalTcb; // stands for host threads that the kernel does not know, as the idler
 
-thread_local Task* this_task = nullptr;
-
 Task& enter(int thread, const char* name, bool foreign) {
     Task& task = pTaskTable[thread];
     int& use = times_used[thread];
@@ -46,16 +44,18 @@ Task& adoptThread() {
         EarlyExternalTcb.id = -1;
         return EarlyExternalTcb;
     }
-    this_task = &enter(thread, "nonZTILibTask", true);
+    Task& task = enter(thread, "nonZTILibTask", true);
+    kernel::ownWord() = &task;
     const int level = kernel::level(thread);
-    this_task->priority = level < lowest_task_level ? 0 : mapKedPriority(level);
-    return *this_task;
+    task.priority = level < lowest_task_level ? 0 : mapKedPriority(level);
+    return task;
 }
 
 void taskInitTask(void*) {
-    this_task = &pTaskTable[kernel::self()];
-    this_task->body->run();
-    taskDelete(this_task->id);
+    Task& task = pTaskTable[kernel::self()];
+    kernel::ownWord() = &task;
+    task.body->run();
+    taskDelete(task.id);
 }
 
 void applyLocks(const Task& task) {
@@ -69,7 +69,8 @@ void applyLocks(const Task& task) {
 // ------------------------------------------------------------------------------------------------------ records
 
 Task& currentTask() {
-    return this_task ? *this_task : adoptThread();
+    void* const own = kernel::self() >= 0 ? kernel::ownWord() : nullptr;
+    return own ? *static_cast<Task*>(own) : adoptThread();
 }
 
 Task* taskOfThread(int thread) {

@@ -87,10 +87,12 @@ bool setSerialNumber(X509* certificate) {
 } // namespace
 
 std::string makeRsaKey(int bits) {
-    const kernel::Outside beside_the_card;
-    const KeyObject key(EVP_RSA_gen(static_cast<unsigned>(bits)));
-    std::string der = toDer(i2d_PrivateKey, key.get());
-    ERR_clear_error();
+    std::string der;
+    kernel::outside([&] {
+        const KeyObject key(EVP_RSA_gen(static_cast<unsigned>(bits)));
+        der = toDer(i2d_PrivateKey, key.get());
+        ERR_clear_error();
+    });
     return der;
 }
 

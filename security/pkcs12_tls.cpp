@@ -157,9 +157,11 @@ Pkcs12Result convert(std::string_view file, std::string_view password, std::stri
 
 Pkcs12Result secUtils_convertFromPKCS12(std::string_view file, std::string_view password,
                                         std::string* private_key, std::string* certificate) {
-    const kernel::Outside beside_the_card;
-    const Pkcs12Result result = convert(file, password, private_key, certificate);
-    ERR_clear_error();
+    Pkcs12Result result;
+    kernel::outside([&] {
+        result = convert(file, password, private_key, certificate);
+        ERR_clear_error();
+    });
     return result;
 }
 
@@ -168,11 +170,13 @@ std::string secUtils_convertASN1ToPKCS12(std::string_view certificate, std::stri
     const X509Object read_certificate = readCertificate(certificate);
     const KeyObject key = readPrivateKey(private_key);
     if (!read_certificate || !key) return "";
-    const kernel::Outside beside_the_card;
-    const FileObject file(PKCS12_create(std::string(password).c_str(), nullptr, key.get(),
-                                        read_certificate.get(), nullptr, 0, 0, 0, 0, 0));
-    std::string der = toDer(i2d_PKCS12, file.get());
-    ERR_clear_error();
+    std::string der;
+    kernel::outside([&] {
+        const FileObject file(PKCS12_create(std::string(password).c_str(), nullptr, key.get(),
+                                            read_certificate.get(), nullptr, 0, 0, 0, 0, 0));
+        der = toDer(i2d_PKCS12, file.get());
+        ERR_clear_error();
+    });
     return der;
 }
 

@@ -70,9 +70,10 @@ protected:
     }
     // A few commands in the folder. Their output is in "out".
     void run(const std::string& commands) {
-        const kernel::Outside beside_the_card;
         const std::string line = "cd " + folder + " && exec >out 2>&1 && set -e; " + commands;
-        EXPECT_EQ(std::system(line.c_str()), 0) << commands << '\n' << read("out");
+        int result = -1;
+        kernel::outside([&] { result = std::system(line.c_str()); });
+        EXPECT_EQ(result, 0) << commands << '\n' << read("out");
     }
     std::string certificateInForce() { return storedItem(key_device_certificate); }
     static bool isPair() {

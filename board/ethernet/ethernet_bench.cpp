@@ -53,9 +53,8 @@ void BM_UnixWireIntoCard(benchmark::State& state) {
         for (int i = 0; i < frames_a_round; ++i)
             card.receive();
     count(state);
-    kernel::Outside outside;
     shutdown(peer.descriptor, SHUT_RDWR);
-    sender.join();
+    kernel::outside([&] { sender.join(); });
 }
 BENCHMARK(BM_UnixWireIntoCard)->UseRealTime();
 
@@ -75,9 +74,8 @@ void BM_UnixWireOutOfCard(benchmark::State& state) {
             while (!card.send(frame))
                 card.awaitCall();
     count(state);
-    kernel::Outside outside;
     shutdown(peer.descriptor, SHUT_RDWR);
-    receiver.join();
+    kernel::outside([&] { receiver.join(); });
 }
 BENCHMARK(BM_UnixWireOutOfCard)->UseRealTime();
 

@@ -3,7 +3,6 @@
 #include "board/kernel/kernel.h"
 
 #include <csignal>
-#include <optional>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -19,9 +18,6 @@ OutsideWire::~OutsideWire() {
 }
 
 void OutsideWire::start() {
-    std::optional<kernel::Outside>
-        outside; // a new thread may run where its maker may: not only where the card does
-    if (kernel::started()) outside.emplace();
     sigset_t all, before;
     sigfillset(&all);
     pthread_sigmask(SIG_SETMASK, &all, &before);

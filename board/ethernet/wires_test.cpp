@@ -149,10 +149,7 @@ TEST_F(WireTest, ASlowCardMakesTheUnixPeerWait) {
         std::memcpy(&number, frame.data() + 20, sizeof number);
         ASSERT_EQ(number, i);
     }
-    {
-        kernel::Outside outside;
-        sender.join();
-    }
+    kernel::outside([&] { sender.join(); });
     close(peer);
 }
 

@@ -2,6 +2,7 @@
 
 #include "board/kernel/scheduler.h"
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -9,7 +10,6 @@
 #include <cxxabi.h>
 #include <dlfcn.h>
 #include <execinfo.h>
-#include <semaphore.h>
 #include <ucontext.h>
 #include <unistd.h>
 #if __has_include(<backtrace.h>)
@@ -87,14 +87,17 @@ void restartIfItRan() {
 [[maybe_unused]] void onCrash(int signal, siginfo_t* information, void* context) {
     const auto& registers = static_cast<const ucontext_t*>(context)->uc_mcontext.gregs;
     const auto* where = reinterpret_cast<const void*>(registers[REG_RIP]);
-    const bool is_task = this_thread && this_thread == scheduler.running && !scheduler.in_interrupt;
+    const Thread* const thread = currentThread();
+    const bool is_task = thread && !thread->helper && !scheduler.in_interrupt;
     if (is_task && exception_hook && inProgram(where) &&
-        exception_hook(this_thread->id, signal, information->si_addr))
+        exception_hook(thread->id, signal, information->si_addr)) {
+        keepSignalStack();
         for (;;)
-            suspend(this_thread->id);
+            suspend(thread->id);
+    }
     char line[160];
     std::snprintf(line, sizeof line, "\n*** %s (address %p) in %s\n", strsignal(signal), information->si_addr,
-                  this_thread ? this_thread->name : "a host thread");
+                  thread ? thread->name : "a host thread");
     say(line + backtrace(2));
     restartIfItRan();
     _exit(exit_crashed);
@@ -132,32 +135,19 @@ std::string backtrace(int skip) {
     return describe(frames + skip + 1, count - skip - 1);
 }
 
-// Only a thread itself can walk its stack: a signal makes it do so where it waits.
-static struct {
-    void* frames[most_frames];
-    int count;
-    sem_t walked;
-} walk;
-
-static void walkOwnStack(int) {
-    KeepErrno keep;
-    walk.count = ::backtrace(walk.frames, most_frames);
-    sem_post(&walk.walked);
-}
+// Only from a stack itself can it be walked.
+static void* walked[most_frames];
+static int walked_count;
 
 std::string backtraceOf(int id) {
-    const Thread* thread = id >= 0 && id < max_threads ? scheduler.threads[id] : nullptr;
+    Thread* thread = id >= 0 && id < max_threads ? scheduler.threads[id] : nullptr;
     if (!thread || thread->removed) return "";
     if (thread == scheduler.running) return backtrace(1);
     KeepErrno keep;
-    constexpr int walk_signal = SIGUSR2;
-    std::signal(walk_signal, walkOwnStack);
-    sem_init(&walk.walked, 0, 0);
-    if (pthread_kill(thread->host, walk_signal) != 0) return "";
-    while (sem_wait(&walk.walked) != 0) {
-    }
-    constexpr int of_the_signal = 2; // the handler, and the host's way into it
-    return describe(walk.frames + of_the_signal, walk.count - of_the_signal);
+    walked_count = 0;
+    visit(thread, [] { walked_count = ::backtrace(walked, most_frames); });
+    constexpr int of_the_visit = 2; // this function, and the kernel's that calls it
+    return describe(walked + of_the_visit, std::max(walked_count - of_the_visit, 0));
 }
 
 void setExceptionHook(ExceptionHook hook) {

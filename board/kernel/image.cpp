@@ -4,7 +4,6 @@
 #include "board/kernel/kernel.h"
 #include "board/kernel/memory.h"
 
-#include <optional>
 #include <string>
 
 namespace kernel {
@@ -30,9 +29,10 @@ static void serveFileRequests(void*) {
         if (void* memory = cardMemory(address, sizeof(FileRequest))) {
             auto& request = *static_cast<FileRequest*>(memory);
             // A change waits for the host's disk, and nobody else has to.
-            std::optional<Outside> outside;
-            if (service.files->changesStorage(request)) outside.emplace();
-            service.files->carryOut(request);
+            if (service.files->changesStorage(request))
+                outside([&] { service.files->carryOut(request); });
+            else
+                service.files->carryOut(request);
         }
         command(image_request_done);
     }

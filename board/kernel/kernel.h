@@ -2,17 +2,19 @@
 
 // The card's resident kernel: threads by priority on one processor, semaphores, the clock, interrupts.
 //
-// Every thread is a POSIX thread, but exactly one runs at a time: the highest ready one, first come first
-// served among equals. The processor changes hands only inside a kernel call, and never while the running
-// thread has switched preemption off. So code between two kernel calls needs no lock.
+// All threads take turns on the host thread that calls `start`, each on a stack of its own, and exactly one runs at a
+// time: the highest ready one, first come first served among equals. The processor changes hands only inside a kernel
+// call, and never while the running thread has switched preemption off. So code between two kernel calls needs no lock.
 //
-// The host thread that calls `start` becomes kernel thread 0, "boot". Calls marked (any) may come from any
-// host thread; all others only from kernel threads. Kernel calls preserve `errno`.
+// The caller of `start` becomes kernel thread 0, "boot". Calls marked (any) may come from any host thread; all others
+// only from kernel threads. Kernel calls preserve `errno`.
 //
-// No host lock may be held over a kernel call that can wait: it would stop the whole card.
+// No host lock may be held over a kernel call that can wait: it would stop the whole card. What is `thread_local` for the
+// host is common to all kernel threads.
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <string>
 
 namespace kernel {
@@ -31,7 +33,6 @@ enum class Clock {
 struct Options {
     Clock clock = Clock::real;
     double speed = 1;
-    bool pinned = true; // keep all threads on one of the host's processors: ten times faster to hand over
 };
 
 void start(const Options& options);
@@ -86,13 +87,14 @@ int createThread(const ThreadStart& start);
 void releaseThread(int id);
 
 // Ends another thread where it waits: nothing of it runs any more, no destructor of its frames either. A thread
-// that is outside ends when it comes back. Returns false when there is no such thread. The id may be reused.
+// whose work is outside ends when that is done. Returns false when there is no such thread. The id may be reused.
 bool removeThread(int id);
 
 // Ends the calling thread. So does a return from its entry function.
 [[noreturn]] void endThread();
 
-int self(); // id of the calling thread; -1 in a thread that is not the kernel's (any)
+int self();       // id of the calling thread; -1 in a thread that is not the kernel's (any)
+void*& ownWord(); // for the image, one for each thread; null at first
 bool exists(int id);
 
 bool setLevel(int id, int level);
@@ -173,17 +175,9 @@ bool inInterrupt();
 // Waits until the host finds one of `events` (poll's) on a host descriptor. Returns what it found, 0 when the time ran out.
 int waitForHost(int descriptor, short events, int ticks = forever);
 
-// Work that ends by itself (a key generation, a file sync) and touches nothing that threads share runs between
-// these two, beside the card and with the clock held.
-void leave();
-void enter();
-
-class Outside {
-public:
-    Outside() { leave(); }
-    ~Outside() { enter(); }
-    Outside(const Outside&) = delete;
-};
+// Work that ends by itself (a key generation, a file sync) and touches nothing that threads share runs on a host thread of its
+// own, beside the card and with the clock held. The caller waits for it.
+void outside(const std::function<void()>& work);
 
 // --------------------------------------------------------------------------------------------------- failures
 

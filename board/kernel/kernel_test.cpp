@@ -180,19 +180,18 @@ TEST_F(KernelTest, OutsideWorkLetsOthersRunAndHoldsTheClock) {
         sleep(1000);
         slept = true;
     });
-    {
-        Outside outside;
+    outside([&] {
         usleep(20'000);
         EXPECT_EQ(uptime(), start);
-    }
+        errno = 77;
+    });
+    EXPECT_EQ(errno, 77);
     EXPECT_FALSE(slept);
     sleep(1000);
     EXPECT_TRUE(slept);
 
     const int id = run("outside", 11, [&] {
-        leave();
-        usleep(20'000);
-        enter();
+        outside([] { usleep(20'000); });
         order += '!';
     });
     EXPECT_TRUE(removeThread(id));

@@ -31,10 +31,9 @@ bool canRestart() {
     return !arguments.empty();
 }
 
-// The new program inherits the processor, the blocked signals and the open files of the calling thread.
+// The new program inherits the blocked signals and the open files of the calling thread.
 void restart() {
     ::alarm(0); // it would ring in the new program
-    pin(false);
     sigset_t none;
     sigemptyset(&none);
     sigprocmask(SIG_SETMASK, &none, nullptr);

@@ -4,8 +4,11 @@
 #include <cassert>
 #include <cstdio>
 #include <cstring>
+#include <cxxabi.h>
 #include <poll.h>
+#include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace kernel {
 
@@ -107,6 +110,15 @@ Thread* Scheduler::chooseNext() {
     }
 }
 
+// The C++ library's account of what is thrown and caught, which belongs to the thread.
+struct Exceptions {
+    void* caught = nullptr;
+    unsigned uncaught = 0;
+};
+static Exceptions& exceptions() {
+    return *reinterpret_cast<Exceptions*>(abi::__cxa_get_globals());
+}
+
 void Scheduler::dispatch() {
     Thread* self = running;
     self->error_number = errno;
@@ -116,56 +128,20 @@ void Scheduler::dispatch() {
     if (next != self) {
         self->program_counter = reinterpret_cast<uintptr_t>(__builtin_return_address(0));
         self->stack_pointer = reinterpret_cast<uintptr_t>(__builtin_frame_address(0));
-        passBaton(next, Baton::run);
-        awaitBaton(self);
-        joinEnded();
+        const Exceptions own = std::exchange(exceptions(), {});
+        switchTo(self, next);
+        exceptions() = own;
     }
     errno = self->error_number;
 }
 
-// A thread that ended is joined by the next to run.
-static Thread* ended_threads = nullptr;
-
-void Scheduler::joinEnded() {
-    while (Thread* thread = ended_threads) {
-        ended_threads = thread->next;
-        forgetHostThread(thread);
-        threads[thread->id] = nullptr;
-        delete thread;
-    }
-}
-
-void Scheduler::finish(Thread* thread) {
-    assert(thread == running);
-    thread->state = Thread::State::held;
-    thread->lock = Lock::open;
-    Thread* next = chooseNext();
-    thread->next = ended_threads;
-    ended_threads = thread;
-    next->state = Thread::State::running;
-    running = next;
-    passBaton(next, Baton::run);
-}
-
-// The idler stands in while the last thread that could run is outside: somebody has to watch the clock.
-static void idleForEver(void*) {
-    while (true)
-        scheduler.dispatch();
-}
-
-void Scheduler::handOn() {
-    if (!idler_) {
-        idler_ = new Thread;
-        idler_->entry = idleForEver;
-        [[maybe_unused]] const bool started = startHostThread(idler_, 0);
-        assert(started);
-    }
-    attend();
-    Thread* next = takeHighest();
-    if (!next) next = idler_;
-    next->state = Thread::State::running;
-    running = next;
-    passBaton(next, Baton::run);
+void Scheduler::finish() {
+    Thread* const self = running;
+    self->state = Thread::State::held;
+    self->lock = Lock::open;
+    running = chooseNext();
+    running->state = Thread::State::running;
+    leaveFor(self, running);
 }
 
 // ------------------------------------------------------------------------------------------------------ time-outs
@@ -228,13 +204,8 @@ void Scheduler::attend() {
         while (arrived) {
             Thread* thread = arrived;
             arrived = thread->next;
-            if (thread->removed) {
-                passBaton(thread, Baton::end);
-                thread->next = ended_threads;
-                ended_threads = thread;
-            } else {
-                makeReady(thread);
-            }
+            returnHelper(thread);
+            thread->removed ? forget(thread) : makeReady(thread);
             doorbell.clock_holders.fetch_sub(1);
         }
     }
@@ -281,8 +252,17 @@ static void sayThatNothingCanHappen() {
     }
 }
 
+// What the card has asked the wire or a helper for mostly comes in a moment, and to sleep and be woken takes longer than that.
+static void lookOutForAMoment() {
+    static const bool is_alone = std::thread::hardware_concurrency() < 2;
+    constexpr int glances = 2000;
+    for (int i = 0; i < glances && !is_alone && !doorbell.rung.load(std::memory_order_relaxed); ++i)
+        __builtin_ia32_pause();
+}
+
 // Nobody is ready: passes the time until somebody is, or until something came from outside.
 void Scheduler::idle() {
+    lookOutForAMoment();
     doorbell.idling.store(true);
     if (!doorbell.rung.load()) {
         if (!clockJumps()) {

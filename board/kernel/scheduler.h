@@ -8,14 +8,13 @@
 #include <atomic>
 #include <cerrno>
 #include <csetjmp>
-#include <pthread.h>
 #include <vector>
 
 namespace kernel {
 
 inline constexpr uint64_t tick_nanoseconds = 1'000'000'000 / ticks_per_second;
 
-enum class Baton : uint32_t { none, run, end };
+struct Helper;
 
 struct Thread {
     int id = -1;
@@ -36,10 +35,13 @@ struct Thread {
     bool suspended = false, runnable = false; // runnable: would be ready if it were not suspended
     int resumes_kept = 0;
 
-    pthread_t host{};
-    std::atomic<Baton> baton{Baton::none};
+    char* stack = nullptr; // its low end
+    size_t stack_size = 0;
+    jmp_buf place;        // where it goes on
     int error_number = 0; // its `errno` while it does not run
-    jmp_buf end;
+    void* own_word = nullptr;
+    Helper* helper = nullptr;     // does its outside work
+    void* signal_stack = nullptr; // on which it has crashed
     bool removed = false;
     uintptr_t program_counter = 0, stack_pointer = 0;
 };
@@ -65,9 +67,7 @@ struct Scheduler {
     void unqueue(Thread* thread); // from wherever it waits or is ready
     void reconsider();            // lets a higher ready thread run, if preemption is on
     void dispatch();              // the running thread waits or is queued: returns when it runs again
-    void handOn();                // the running thread goes outside
-    void finish(Thread* thread);  // the running thread hands the processor on for the last time
-    void joinEnded();
+    [[noreturn]] void finish();   // the running thread ends
 
     // --- time-outs, a heap by time
     std::vector<Thread*> timers;
@@ -90,7 +90,6 @@ private:
         Thread *first = nullptr, *last = nullptr;
     } ready_[highest_level + 1];
     uint32_t ready_levels_ = 0;
-    Thread* idler_ = nullptr;
     uint64_t last_poll_ = 0;
 
     void pushReady(Thread* thread, bool in_front);
@@ -122,15 +121,19 @@ bool clockJumps();
 double clockSpeed();
 void leapTo(uint64_t nanoseconds);
 
-// The host's side of a thread.
-bool startHostThread(Thread* thread, size_t stack);
-void forgetHostThread(Thread* thread); // joins it
-void passBaton(Thread* thread, Baton baton);
-void awaitBaton(Thread* thread); // does not return when the thread is to end
-void adoptHostThread(Thread* thread);
-void pin(bool pinned);
+// Stacks, and the way from one to another.
+bool prepareStack(Thread* thread, size_t size);
+void switchTo(Thread* from, Thread* to); // returns when somebody switches back
+[[noreturn]] void leaveFor(Thread* from, Thread* to);
+void forget(Thread* thread);                // that will not run again
+void visit(Thread* thread, void (*does)()); // does something on the stack of a thread that waits
+void prepareSignalStack();
+void keepSignalStack(); // from a signal's handler, for a thread that will not return from it
+
+Thread* currentThread();  // null in a host thread that does nothing for the card
+Thread* threadOfHelper(); // that waits for what this host thread does, or null
+void returnHelper(Thread* thread);
 void installCrashHandlers();
 bool canRestart();
-extern thread_local Thread* this_thread;
 
 } // namespace kernel

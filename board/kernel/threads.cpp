@@ -1,106 +1,21 @@
-// Threads as the rest of the card sees them, and the POSIX threads that carry them.
+// Threads as the rest of the card sees them.
 
 #include "board/kernel/scheduler.h"
 
 #include <algorithm>
 #include <cassert>
-#include <csignal>
 #include <cstring>
-#include <linux/futex.h>
-#include <sched.h>
+#include <pthread.h>
 #include <sys/eventfd.h>
 #include <sys/mman.h>
-#include <sys/prctl.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 namespace kernel {
 
-thread_local Thread* this_thread = nullptr;
+static thread_local bool is_processor = false; // the host thread that all kernel threads run in
 
-namespace {
-
-constexpr size_t least_stack = 128 * 1024;
-constexpr size_t signal_stack_size = 64 * 1024;
-
-cpu_set_t whole_machine, one_processor;
-bool pinning = false;
-
-// ----------------------------------------------------------------------------------------------- the host's side
-
-// A crash of the task is looked at on a stack of its own, since its own may be what overflowed.
-stack_t useSignalStack(stack_t next) {
-    stack_t before{};
-    sigaltstack(&next, &before);
-    return before;
-}
-
-// Runs the thread's entry. A thread that is ended comes back here from wherever it waits; so nothing may be kept in
-// this frame.
-void runEntry() {
-    if (setjmp(this_thread->end) != 0) return;
-    awaitBaton(this_thread);
-    scheduler.joinEnded();
-    errno = this_thread->error_number;
-    this_thread->entry(this_thread->argument);
-}
-
-void* carry(void* argument) {
-    auto* thread = static_cast<Thread*>(argument);
-    this_thread = thread;
-    prctl(PR_SET_NAME, thread->name); // for the host's tools, which show 15 characters
-    pin(true);
-    void* memory = mmap(nullptr, signal_stack_size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-    if (memory != MAP_FAILED) useSignalStack({.ss_sp = memory, .ss_flags = 0, .ss_size = signal_stack_size});
-
-    runEntry();
-    if (!thread->removed) scheduler.finish(thread);
-
-    if (memory != MAP_FAILED) {
-        useSignalStack({.ss_sp = nullptr, .ss_flags = SS_DISABLE, .ss_size = 0});
-        munmap(memory, signal_stack_size);
-    }
-    return nullptr;
-}
-
-long futex(std::atomic<Baton>* word, int operation, uint32_t value) {
-    return syscall(SYS_futex, word, operation | FUTEX_PRIVATE_FLAG, value, nullptr, nullptr, 0);
-}
-
-} // namespace
-
-bool startHostThread(Thread* thread, size_t stack) {
-    pthread_attr_t attributes;
-    pthread_attr_init(&attributes);
-#ifdef __SANITIZE_ADDRESS__
-    stack *= 3; // frames are padded
-#endif
-    const size_t page = 4096;
-    pthread_attr_setstacksize(&attributes, (std::max(stack, least_stack) + page - 1) / page * page);
-    const int error = pthread_create(&thread->host, &attributes, carry, thread);
-    pthread_attr_destroy(&attributes);
-    return error == 0;
-}
-
-void forgetHostThread(Thread* thread) {
-    pthread_join(thread->host, nullptr);
-}
-
-void passBaton(Thread* thread, Baton baton) {
-    thread->baton.store(baton, std::memory_order_release);
-    futex(&thread->baton, FUTEX_WAKE, 1);
-}
-
-void awaitBaton(Thread* thread) {
-    Baton baton;
-    while ((baton = thread->baton.load(std::memory_order_acquire)) == Baton::none)
-        futex(&thread->baton, FUTEX_WAIT, static_cast<uint32_t>(Baton::none));
-    thread->baton.store(Baton::none, std::memory_order_relaxed);
-    if (baton == Baton::end) longjmp(thread->end, 1);
-}
-
-void pin(bool pinned) {
-    if (pinning) sched_setaffinity(0, sizeof(cpu_set_t), pinned ? &one_processor : &whole_machine);
+Thread* currentThread() {
+    return is_processor ? scheduler.running : threadOfHelper();
 }
 
 // ------------------------------------------------------------------------------------------------------- start
@@ -117,21 +32,20 @@ void start(const Options& options) {
     assert(doorbell.descriptor >= 0);
     setClock(options.clock, options.speed);
 
-    sched_getaffinity(0, sizeof whole_machine, &whole_machine);
-    CPU_ZERO(&one_processor);
-    CPU_SET(static_cast<size_t>(sched_getcpu()), &one_processor);
-    pinning = options.pinned;
-    pin(true);
-
     auto* boot = new Thread;
     boot->id = 0;
     std::strcpy(boot->name, "boot");
     boot->state = Thread::State::running;
-    boot->host = pthread_self();
+    pthread_attr_t attributes;
+    if (pthread_getattr_np(pthread_self(), &attributes) == 0) {
+        pthread_attr_getstack(&attributes, reinterpret_cast<void**>(&boot->stack), &boot->stack_size);
+        pthread_attr_destroy(&attributes);
+    }
     scheduler.threads[0] = boot;
     scheduler.running = boot;
     scheduler.timers.reserve(max_threads);
-    this_thread = boot;
+    is_processor = true;
+    prepareSignalStack();
     installCrashHandlers();
     is_started = true;
 }
@@ -159,7 +73,7 @@ int createThread(const ThreadStart& start) {
     thread->level = thread->own_level = start.level;
     thread->entry = start.entry;
     thread->argument = start.argument;
-    if (!startHostThread(thread, start.stack)) {
+    if (!prepareStack(thread, start.stack)) {
         delete thread;
         return -no_thread_memory;
     }
@@ -180,22 +94,23 @@ bool removeThread(int id) {
     if (thread == scheduler.running) endThread();
     KeepErrno keep;
     thread->removed = true;
-    if (thread->state == Thread::State::outside) return true; // it ends when it comes back
+    if (thread->helper) return true; // it ends when that is done
     scheduler.unqueue(thread);
-    passBaton(thread, Baton::end);
-    forgetHostThread(thread);
-    scheduler.threads[id] = nullptr;
-    delete thread;
+    forget(thread);
     return true;
 }
 
 void endThread() {
-    assert(this_thread->id != 0 && "the boot thread returns from main instead");
-    longjmp(this_thread->end, 1);
+    assert(scheduler.running->id != 0 && "the boot thread returns from main instead");
+    scheduler.finish();
 }
 
 int self() {
-    return this_thread ? this_thread->id : -1;
+    const Thread* thread = currentThread();
+    return thread ? thread->id : -1;
+}
+void*& ownWord() {
+    return currentThread()->own_word;
 }
 bool exists(int id) {
     return find(id) != nullptr;
@@ -304,17 +219,13 @@ bool threadInfo(int id, ThreadInfo& info) {
     info.waits_for = thread->waits_for;
     info.entry = thread->entry;
     info.error_number = thread == scheduler.running ? &errno : &thread->error_number;
-    pthread_attr_t attributes;
-    void* low = nullptr;
-    if (pthread_getattr_np(thread->host, &attributes) == 0) {
-        pthread_attr_getstack(&attributes, &low, &info.stack_size);
-        pthread_attr_destroy(&attributes);
-    }
-    info.stack_base = reinterpret_cast<uintptr_t>(low) + info.stack_size;
+    const auto low = reinterpret_cast<uintptr_t>(thread->stack);
+    info.stack_size = thread->stack_size;
+    info.stack_base = low + info.stack_size;
     info.program_counter = thread->program_counter;
     info.stack_pointer = thread == scheduler.running ? reinterpret_cast<uintptr_t>(__builtin_frame_address(0))
                                                      : thread->stack_pointer;
-    info.stack_used_most = stackUsedMost(reinterpret_cast<uintptr_t>(low), info.stack_size);
+    info.stack_used_most = stackUsedMost(low, info.stack_size);
     return true;
 }
 
@@ -331,7 +242,7 @@ Lock lockState() {
     return scheduler.running->lock;
 }
 
-// ----------------------------------------------------------------------------------------------- going outside
+// ----------------------------------------------------------------------------------------- the host's side
 
 int waitForHost(int descriptor, short events, int ticks) {
     Thread* self = scheduler.running;
@@ -350,29 +261,6 @@ int waitForHost(int descriptor, short events, int ticks) {
     }
     scheduler.dispatch();
     return self->outcome;
-}
-
-void leave() {
-    KeepErrno keep;
-    Thread* self = scheduler.running;
-    assert(!scheduler.in_interrupt);
-    holdClock();
-    self->state = Thread::State::outside;
-    scheduler.handOn();
-    pin(false);
-}
-
-void enter() {
-    KeepErrno keep;
-    Thread* self = this_thread;
-    pin(true);
-    Thread* first = doorbell.arrivals.load();
-    do {
-        self->next = first;
-    } while (!doorbell.arrivals.compare_exchange_weak(first, self));
-    doorbell.ring();
-    awaitBaton(self);
-    scheduler.joinEnded();
 }
 
 } // namespace kernel

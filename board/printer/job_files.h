@@ -57,6 +57,7 @@ public:
 
 private:
     bool open();
+    bool write();
     std::string hiddenPath() const;
 
     JobFolder& folder_;

@@ -6,7 +6,6 @@
 #include <cstdlib>
 #include <fcntl.h>
 #include <filesystem>
-#include <optional>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <utility>
@@ -102,8 +101,13 @@ bool JobFile::open() {
 bool JobFile::flush() {
     if (!begun_) return true;
     constexpr size_t much = 64 * 1024;
-    std::optional<kernel::Outside> beside_the_card; // a slow disk must not stop it
-    if (waiting_.size() > much) beside_the_card.emplace();
+    if (waiting_.size() <= much) return write();
+    bool is_written = false; // a slow disk must not stop the card
+    kernel::outside([&] { is_written = write(); });
+    return is_written;
+}
+
+bool JobFile::write() {
     if (!open()) return false;
     size_t written = 0;
     while (written < waiting_.size()) {

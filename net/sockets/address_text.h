@@ -11,7 +11,7 @@ inline constexpr int ipv4_text_size = 16, ipv6_text_size = 46;
 
 uint32_t inet_addr(const char* text);               // `no_ipv4` for a text that is no address
 int inet_aton(const char* text, uint32_t* address); // 1, or 0 for a text that is no address
-char* inet_ntoa(uint32_t address);                  // in a buffer that the task's next call overwrites
+char* inet_ntoa(uint32_t address);                  // in a buffer that the next call overwrites
 void inet_ntoa_b(uint32_t address, char* text);     // `ipv4_text_size` bytes
 
 // By the classes of old: the network's number and the host's within it, in host order.

@@ -30,7 +30,7 @@ void inet_ntoa_b(uint32_t address, char* text) {
 }
 
 char* inet_ntoa(uint32_t address) {
-    static thread_local char text[ipv4_text_size];
+    static char text[ipv4_text_size];
     inet_ntoa_b(address, text);
     return text;
 }

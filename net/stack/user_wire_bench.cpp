@@ -77,15 +77,11 @@ bool startCard() {
 // The program on the host, in a thread beside the card. It makes a round whenever it is told to.
 class Client {
 public:
-    explicit Client(uint16_t port) : port_(port) {
-        const kernel::Outside outside;
-        thread_ = std::thread([this] { run(); });
-    }
+    explicit Client(uint16_t port) : port_(port), thread_([this] { run(); }) {}
     ~Client() {
-        const kernel::Outside outside;
         close(socket_);
         eventfd_write(begin_, stop);
-        thread_.join();
+        kernel::outside([this] { thread_.join(); });
         close(begin_);
         close(done_);
     }
