@@ -1,6 +1,7 @@
 #include "board/ethernet/outside_wire.h"
 
 #include "board/kernel/kernel.h"
+#include "board/kernel/moment.h"
 
 #include <csignal>
 #include <sys/eventfd.h>
@@ -75,6 +76,7 @@ void OutsideWire::work() {
         polled.assign(1, {doorbell_, POLLIN, 0});
         int milliseconds = -1;
         prepare(polled, milliseconds);
+        kernel::watchForAMoment([this] { return !outbound_.empty() || stopping_; });
         waiting_ = true;
         if (!outbound_.empty() || holds_clock_ || stopping_) milliseconds = 0;
         poll(polled.data(), polled.size(), milliseconds);

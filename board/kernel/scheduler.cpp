@@ -1,12 +1,13 @@
 #include "board/kernel/scheduler.h"
 
+#include "board/kernel/moment.h"
+
 #include <algorithm>
 #include <cassert>
 #include <cstdio>
 #include <cstring>
 #include <cxxabi.h>
 #include <poll.h>
-#include <thread>
 #include <unistd.h>
 #include <utility>
 
@@ -252,17 +253,9 @@ static void sayThatNothingCanHappen() {
     }
 }
 
-// What the card has asked the wire or a helper for mostly comes in a moment, and to sleep and be woken takes longer than that.
-static void lookOutForAMoment() {
-    static const bool is_alone = std::thread::hardware_concurrency() < 2;
-    constexpr int glances = 2000;
-    for (int i = 0; i < glances && !is_alone && !doorbell.rung.load(std::memory_order_relaxed); ++i)
-        __builtin_ia32_pause();
-}
-
 // Nobody is ready: passes the time until somebody is, or until something came from outside.
 void Scheduler::idle() {
-    lookOutForAMoment();
+    watchForAMoment([] { return doorbell.rung.load(std::memory_order_relaxed); });
     doorbell.idling.store(true);
     if (!doorbell.rung.load()) {
         if (!clockJumps()) {

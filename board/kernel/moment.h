@@ -1,0 +1,18 @@
+#pragma once
+
+// Between the card and the host threads beside it answers mostly come in a moment. To sleep and to be woken takes longer than that.
+
+#include <thread>
+
+namespace kernel {
+
+template<class Condition>
+void watchForAMoment(Condition has_come) {
+    static const bool is_alone =
+        std::thread::hardware_concurrency() < 2; // the other side could not run meanwhile
+    constexpr int glances = 1000;
+    for (int i = 0; i < glances && !is_alone && !has_come(); ++i)
+        __builtin_ia32_pause();
+}
+
+} // namespace kernel
