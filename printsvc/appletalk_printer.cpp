@@ -156,7 +156,6 @@ void AppleTalkPrinter::registered() {
     needs_name_ = false;
     names_.setName(candidate_);
     key_appletalk_name.set(candidate_, number_);
-    key_appletalk_wanted_name.set(candidate_, number_); // so that another one is a change, whoever gave this
     if (base_name_ != unnamed_printer) key_appletalk_stored_name.set(base_name_, number_);
     key_appletalk_is_registered.set(true, number_);
     key_appletalk_warning.set(0, number_);

@@ -76,15 +76,16 @@ struct AppleTalkPrinting : PrinterTest, AtalkLink {
         return {uint16_t(key_appletalk_network.get()), uint8_t(key_appletalk_node.get()), 0x9E};
     }
     bool opens(PapClient& client) {
-        return comes([&] {
-            if (client.result != -1 && client.result != 0) client.open(listener());
-            return client.result == 0;
-        });
+        for (int i = 0; i < 30; ++i) {
+            client.open(listener());
+            if (comes([&] { return client.result != -1; }, 5) && client.result == 0) return true;
+            comes([] { return false; }, 1);
+        }
+        return false;
     }
     void print(const std::string& text, size_t job) {
         PapClient client(node, uint8_t(job));
         client.text = text;
-        client.open(listener());
         ASSERT_TRUE(opens(client));
         ASSERT_TRUE(comes([&] { return client.sent == text.size() && client.last_number > 0; }));
         comes([] { return false; }, 1);
@@ -111,11 +112,6 @@ TEST_F(AppleTalkPrinting, ANameThatIsTakenGetsANumber) {
     EXPECT_TRUE(isRegistered("The one \\ (upstairs), whose name"));
     const std::string job = printed(printedFiles().back());
     EXPECT_NE(job.find("begin(The one \\\\ \\(upstairs\\), whose name)setprintername"), job.npos) << job;
-
-    dmSetString(key_peripheral_name, "Front desk");
-    EXPECT_TRUE(isRegistered("Front desk"));
-    key_appletalk_wanted_name.set("The one \\ (upstairs), whose name");
-    EXPECT_TRUE(isRegistered("The one \\ (upstairs), whose name")) << "as before, but a change all the same";
 }
 
 TEST_F(AppleTalkPrinting, AClientWhoStopsMakesRoom) {
@@ -132,7 +128,6 @@ TEST_F(AppleTalkPrinting, AClientWhoStopsMakesRoom) {
         other.close();
         return other.result == 0xFFFF;
     };
-    deaf.open(listener());
     ASSERT_TRUE(opens(deaf));
     node.close(deaf.socket);
     printer_->command("paper out");
@@ -143,7 +138,6 @@ TEST_F(AppleTalkPrinting, AClientWhoStopsMakesRoom) {
 
     PapClient hurried(node, 9); // he never fetches the answer
     hurried.text = "\x1B%-12345X@PJL INFO ID\r\n\x1B%-12345X";
-    hurried.open(listener());
     ASSERT_TRUE(opens(hurried));
     for (int i = 0; i < 5; ++i) {
         hurried.tickle();
@@ -159,7 +153,6 @@ TEST_F(AppleTalkPrinting, GoesOffAtOnceAndComesBack) {
     const auto acknowledged = [] { return key_appletalk_acknowledgement.get(); };
     PapClient client(node, 7);
     client.text = testData(1'000'000);
-    client.open(listener());
     ASSERT_TRUE(opens(client));
     comes([&] { return client.sent > 20'000; });
     key_appletalk_state.set(0);
