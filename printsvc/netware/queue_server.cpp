@@ -42,9 +42,8 @@ struct Server {
 class QueueServer final : public SwitchedService {
 public:
     QueueServer()
-        : SwitchedService(queue_server_switch,
-                          {key_ipx_state, key_link_state, key_printer_waits_for_paper, key_printer_toner_low}) {
-    }
+        : SwitchedService(queue_server_switch, {key_ipx_state, key_link_state, key_printer_waits_for_paper,
+                                                key_printer_toner_low, key_end_of_job_support}) {}
 
 private:
     bool runs() const override {
@@ -299,9 +298,11 @@ bool QueueServer::print(Server& server, const QueueJob& job) {
     for (int copies = job.copies; copies > 0; --copies)
         if (!copy(server, job)) return paper_.breakOff(), false;
     paper_.end();
-    const bool must_report =
-        (netwareRecord().pjl & pjl_end_of_job) && dmGetUint32D(key_end_of_job_support, 0) == 1;
-    for (has_reported_ = !must_report; !paper_.isSent() || !has_reported_;) {
+    const auto mustReport = [] {
+        return (netwareRecord().pjl & pjl_end_of_job) && dmGetUint32D(key_end_of_job_support, 0) == 1;
+    };
+    has_reported_ = false;
+    while (!paper_.isSent() || (mustReport() && !has_reported_)) {
         paper_.addTo(changes_);
         changes_.until(nextNotice());
         wait();

@@ -35,8 +35,8 @@ int sapOpen(uint16_t number = 0); // a socket that may send to everybody, or -1
 // On each network whose number is known.
 void sapQuery(int descriptor, SapPacket query, uint16_t server_type);
 
-// Finds file servers by name, by asking everybody, and by asking whoever answers; or a server of a directory tree. Several names are looked for together, for some
-// minutes at most.
+// Finds file servers by name, by asking everybody, and by asking whoever answers; or a server of a directory tree. Several names are
+// looked for together, for some minutes at most.
 class ServerSearch {
 public:
     explicit ServerSearch(FileServer::Wait wait, uint16_t type = object_file_server)
