@@ -83,33 +83,39 @@ int ewaFormServe_TCPv4Form(EwsContext* context, TCPv4Form* form) {
     return showSettings(context, manual_address, *form);
 }
 
+static void stageAddress(EwsContext* context, const TCPv4Form& form, SessionValues& session) {
+    const bool has_address = hasChanges(manual_address, form),
+               has_method = form.ipv4config_type != presentMethod();
+    if (!has_address && !has_method) return;
+    const ConfigMethod present = key_method_in_effect.get();
+    for (const Choice& method : methods)
+        if (method.option == form.ipv4config_type && present != method.value)
+            if (const int refusal = session.set(key_method, method.value))
+                refuseField(context, {"ipv4config_type", key_method, text_web_configured_by}, refusal, "",
+                            IfOwned::refuses_page);
+    if (form.ipv4config_type == option::Manual) {
+        if (*form.IPv4_InternetAddress)
+            return stageSettings(context, manual_address, form, session, IfOwned::refuses_page);
+        return refuse(context, "IPv4_InternetAddress", text_web_ipv4_address, // it would be off the network
+                      ztwebGetNlsStr(context, text_web_address_needed));
+    }
+    const auto warn = [&](int text) {
+        addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_ipv4_address),
+                  ztwebGetNlsStr(context, text));
+    };
+    if (has_address) warn(text_web_address_stays);
+    if (has_method) warn(text_web_address_changes);
+}
+
 const char* ewaFormSubmit_TCPv4Form(EwsContext* context, TCPv4Form* form) {
     static constexpr char page[] = "/tcpipv4.htm";
     if (!(form->status.Apply & field_posted)) return form->status.Cancel & field_posted ? page : nullptr;
     noteTyped(context, "ipv4config_type", std::to_string(form->ipv4config_type));
-    const std::string present_address = shownText(manual_address[0].facts);
-    const char* result = changeSettings(context, page, [&](SessionValues& session) {
-        const bool has_address = hasChanges(manual_address, *form);
-        if (!has_address && form->ipv4config_type == presentMethod()) return;
-        const ConfigMethod present = key_method_in_effect.get();
-        for (const Choice& method : methods)
-            if (method.option == form->ipv4config_type && present != method.value)
-                if (const int refusal = session.set(key_method, method.value))
-                    refuseField(context, {"ipv4config_type", key_method, text_web_configured_by}, refusal, "",
-                                IfOwned::refuses_page);
-        if (form->ipv4config_type != option::Manual) {
-            if (has_address)
-                addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_ipv4_address),
-                          ztwebGetNlsStr(context, text_web_address_stays));
-        } else if (*form->IPv4_InternetAddress)
-            stageSettings(context, manual_address, *form, session, IfOwned::refuses_page);
-        else // it would be off the network
-            refuse(context, "IPv4_InternetAddress", text_web_ipv4_address,
-                   ztwebGetNlsStr(context, text_web_address_needed));
-    });
+    const std::string present = shownText(manual_address[0].facts);
+    const char* result =
+        changeSettings(context, page, [&](SessionValues& session) { stageAddress(context, *form, session); });
     // The old address no longer answers.
-    if (hasApplied(context) && form->ipv4config_type == option::Manual &&
-        form->IPv4_InternetAddress != present_address)
+    if (hasApplied(context) && form->ipv4config_type == option::Manual && form->IPv4_InternetAddress != present)
         leadTo(context, std::string("http://") + form->IPv4_InternetAddress + page);
     return result;
 }
