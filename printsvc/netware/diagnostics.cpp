@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <deque>
 #include <memory>
 #include <string>
 
@@ -110,11 +111,25 @@ private:
         const int size = recvfrom(descriptor, request, sizeof request, message_no_wait,
                                   reinterpret_cast<sockaddr*>(&from), &length);
         if (size < 0) return;
+        constexpr size_t most_waiting = 16;
         const std::string answer = make(std::string_view(request, size_t(size)));
-        if (!answer.empty())
-            sendto(descriptor, answer.data(), int(answer.size()), 0, reinterpret_cast<sockaddr*>(&from),
-                   length);
+        const bool has_no_way = !answer.empty() && !send(descriptor, from, answer) && errno == error_no_route;
+        if (has_no_way && later_.size() < most_waiting)
+            later_.push_back({tick64Get() + uint64_t(sysClkRateGet()), descriptor, from, answer});
     }
+    static bool send(int descriptor, const sockaddr_nw& to, std::string_view answer) {
+        return sendto(descriptor, answer.data(), int(answer.size()), 0, reinterpret_cast<const sockaddr*>(&to),
+                      sizeof to) >= 0;
+    }
+
+    // The routers are being asked for the way there.
+    struct Later {
+        uint64_t at; // a tick
+        int descriptor;
+        sockaddr_nw to;
+        std::string answer;
+    };
+    std::deque<Later> later_;
 
     const int configuration_ = openDatagrams(socket_configuration),
               configuration_2_ = openDatagrams(socket_configuration_2), name_ = openDatagrams(socket_name),
@@ -312,7 +327,11 @@ void Responder::run() {
         diagnostics_.addTo(waiter);
         spx_echo_.addTo(waiter);
         if (is_testing_) waiter.until(std::max<uint64_t>(test_.next_at, 1));
+        if (!later_.empty()) waiter.until(later_.front().at);
         waiter.wait();
+
+        for (; !later_.empty() && tick64Get() >= later_.front().at; later_.pop_front())
+            send(later_.front().descriptor, later_.front().to, later_.front().answer);
 
         for (const auto& each : datagrams)
             if (each.descriptor >= 0 && waiter.canRead(each.descriptor)) answerTo(each.descriptor, each.answer);

@@ -85,6 +85,27 @@ TEST_F(NetWareDiagnostics, AnswersOverConnections) {
     EXPECT_EQ(exchange(diagnostics, std::string_view("\0\6", 2)).substr(5), std::string("\3\0", 2));
 }
 
+// A station behind a router gets its answer once the router has told the way.
+TEST_F(IpxTest, AnswersGoToOtherNetworks) {
+    dmKeepStruct(key_mac_address, port.address, mac_length);
+    dmKeepUint32(key_shutdown_applications, 0);
+    ASSERT_EQ(nmnwStartup(), 0);
+    taskDelay(1);
+    send(ipx_ethernet_ii, packet(ipx_socket_diagnostics, {0}));
+    while (!peer.receive(1).empty()) {
+    }
+    Bytes far = packet(ipx_socket_diagnostics, {0});
+    storeLittle32(far.data() + 18, 0x01020304);
+    send(ipx_ethernet_ii, far);
+    send(ipx_ethernet_ii, packet(ipx_socket_rip, {0, 2, 4, 3, 2, 1, 0, 1, 0, 2}));
+    Bytes answer;
+    for (Bytes frame; !(frame = peer.receive(2 * sysClkRateGet())).empty();)
+        answer = frame; // the last one
+    ASSERT_GT(answer.size(), 50u);
+    EXPECT_EQ(loadLittle32(answer.data() + 14 + 6), 0x01020304u);
+    EXPECT_EQ(Bytes(answer.begin() + 44, answer.begin() + 51), (Bytes{1, 0, 0x48, 1, 2, 0, 2}));
+}
+
 // Without traffic the card asks for servers; an answer tells it the network.
 TEST_F(IpxTest, TheCardAsksForTheNumbersOfItsNetworks) {
     dmKeepUint32(0x080C0004, 6);
