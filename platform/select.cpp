@@ -82,6 +82,7 @@ public:
         int count = 0;
         if (!set) return 0;
         for (int word = 0; word * 32 < width_; ++word) {
+            if (!set->bits[word]) continue;
             set->bits[word] &= selection_.ready[static_cast<int>(type)].bits[word];
             count += std::popcount(set->bits[word]);
         }

@@ -7,16 +7,20 @@ namespace ethernet {
 static_assert(std::endian::native == std::endian::little);
 
 uint16_t onesSum(Frame bytes) {
-    uint64_t sum = 0;
-    while (bytes.size() >= 4) {
-        uint32_t word;
-        std::memcpy(&word, bytes.data(), 4);
-        sum += word;
-        bytes = bytes.subspan(4);
+    uint64_t sum = 0, carries = 0;
+    const auto add = [&](uint64_t words) {
+        sum += words;
+        carries += sum < words;
+    };
+    uint64_t words = 0;
+    for (; bytes.size() >= sizeof words; bytes = bytes.subspan(sizeof words)) {
+        std::memcpy(&words, bytes.data(), sizeof words);
+        add(words);
     }
-    uint32_t rest = 0;
-    std::memcpy(&rest, bytes.data(), bytes.size());
-    sum += rest;
+    words = 0;
+    std::memcpy(&words, bytes.data(), bytes.size());
+    add(words);
+    sum = (sum & 0xFFFFFFFF) + (sum >> 32) + carries;
     while (sum >> 16)
         sum = (sum & 0xFFFF) + (sum >> 16);
     return __builtin_bswap16(static_cast<uint16_t>(sum));

@@ -148,7 +148,13 @@ const Object* ObjectTree::find(const ObjectId& id) const {
 }
 
 Object& ObjectTree::make(std::string_view id, ObjectType type) {
+    saved_.reset();
     return objects_.try_emplace(objectId(id), Object{type, {}}).first->second;
+}
+
+void ObjectTree::remove(const ObjectId& id) {
+    saved_.reset();
+    objects_.erase(id);
 }
 
 void ObjectTree::setNumber(std::string_view id, uint32_t value) {
@@ -211,6 +217,7 @@ std::string ObjectTree::answer(std::string_view request) {
             return failure(command, bad_value);
         object.value = value->content;
         object.written = true;
+        saved_.reset();
         std::string reply = success(command, *id, object);
         if (onSet) onSet(*id);
         return reply;
@@ -234,8 +241,9 @@ std::string ObjectTree::trap(const ObjectId& id) const {
            field(object->type, object->value);
 }
 
-std::string ObjectTree::save() const {
-    std::string lines;
+const std::string& ObjectTree::save() {
+    if (saved_) return *saved_;
+    std::string& lines = saved_.emplace();
     for (const auto& [id, object] : objects_) {
         if (!object.written) continue;
         lines.append("object ").append(dotted(id)).append(" ");
@@ -261,6 +269,7 @@ void ObjectTree::restoreLine(std::string_view line) {
     }
     found->second.value = value;
     found->second.written = true;
+    saved_.reset();
 }
 
 } // namespace printer

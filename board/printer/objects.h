@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -50,7 +51,7 @@ public:
     void setNumber(std::string_view id, uint32_t value);
     void setText(std::string_view id, std::string_view text);
     void setBytes(std::string_view id, std::string_view value);
-    void remove(const ObjectId& id) { objects_.erase(id); }
+    void remove(const ObjectId& id);
     std::string numberOrText(const ObjectId& id) const; // for people
 
     // Answers one request of the card. `onSet` hears of every object that it changed.
@@ -62,7 +63,7 @@ public:
     std::string trap(const ObjectId& id) const; // what tells the card about an object unasked
 
     // What the card wrote, one line each, and back.
-    std::string save() const;
+    const std::string& save();
     void restoreLine(std::string_view line);
 
     const std::map<ObjectId, Object>& all() const { return objects_; }
@@ -72,6 +73,7 @@ private:
 
     std::map<ObjectId, Object> objects_;
     std::set<ObjectId> traps_;
+    std::optional<std::string> saved_; // as long as no object has changed: the printer asks after each job
 };
 
 } // namespace printer

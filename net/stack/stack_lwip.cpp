@@ -149,15 +149,14 @@ pbuf* bufferOfPacket(Packet* packet) {
 }
 
 PacketView::PacketView(pbuf* buffer) {
-    packets_.reserve(pbuf_clen(buffer));
-    for (; buffer; buffer = buffer->next) {
-        Packet packet;
-        packet.data = static_cast<uint8_t*>(buffer->payload);
-        packet.length = buffer->len;
-        packets_.push_back(packet);
+    others_.resize(pbuf_clen(buffer) - size_t{1});
+    Packet* packet = &first_;
+    for (size_t next = 0;; packet = packet->next, buffer = buffer->next) {
+        packet->data = static_cast<uint8_t*>(buffer->payload);
+        packet->length = buffer->len;
+        if (next == others_.size()) return;
+        packet->next = &others_[next++];
     }
-    for (size_t i = 1; i < packets_.size(); ++i)
-        packets_[i - 1].next = &packets_[i];
 }
 
 // --------------------------------------------------------------------------------------------------- addresses

@@ -53,10 +53,12 @@ pbuf* bufferOfPacket(Packet* packet);
 class PacketView {
 public:
     explicit PacketView(pbuf* buffer);
-    Packet* operator*() { return packets_.data(); }
+    PacketView(const PacketView&) = delete;
+    Packet* operator*() { return &first_; }
 
 private:
-    std::vector<Packet> packets_;
+    Packet first_; // mostly the only one
+    std::vector<Packet> others_;
 };
 
 // --------------------------------------------------------------------------------------------------- addresses
