@@ -4,6 +4,7 @@
 #include "net/drivers/mux.h"
 #include "net/drivers/receive_checksum.h"
 #include "net/drivers/rtl_control.h"
+#include "net/stack/network_lock.h"
 #include "net/stack/network_task.h"
 #include "platform/bytes.h"
 #include "platform/errors.h"
@@ -136,6 +137,7 @@ void rtlHandleRecvInt(void* device) {
     auto& driver = *static_cast<RtlDriver*>(device);
     RtlRing& ring = driver.receive_ring;
     driver.receive_pending = false;
+    NetworkLock lock; // once for all that came together
     while (driver.is_started) {
         const int index = driver.receive_index;
         const uint32_t status = ring.descriptors[index].status;

@@ -6,6 +6,7 @@
 #include "net/drivers/receive_checksum.h"
 #include "net/drivers/umac_control.h"
 #include "net/drivers/umac_driver.h"
+#include "net/stack/network_lock.h"
 #include "net/stack/network_task.h"
 #include "platform/bytes.h"
 #include "platform/errors.h"
@@ -159,6 +160,7 @@ void umacHandleRecvInt(void* device) {
     auto& driver = *static_cast<UmacDriver*>(device);
     UmacRing& ring = driver.receive_ring;
     driver.receive_pending = false;
+    NetworkLock lock; // once for all that came together
     const uint32_t setup = driver.read(checksum_setup);
     bool has_overrun = false, is_out_of_clusters = false;
     while (driver.is_started) {

@@ -330,6 +330,7 @@ err_t TcpSocket::onReceived(void* argument, tcp_pcb* pcb, pbuf* data, err_t) {
     } else {
         socket->received_.push_back(data);
         socket->waiting_ += data->tot_len;
+        acknowledgeLater(pcb);
     }
     socket->wakeReaders();
     return ERR_OK;

@@ -24,9 +24,23 @@ uint32_t milliseconds() {
 bool may_rest = true; // nobody has asked for calls more often than once a second
 bool resting = false; // the network task comes back in a second only
 
+bool acknowledgements_wait = false; // of connections whose flag says so
+
+bool sendAcknowledgements() {
+    if (!std::exchange(acknowledgements_wait, false)) return false;
+    for (tcp_pcb* connection = tcp_active_pcbs; connection; connection = connection->next) {
+        if (!(connection->flags & TF_ACK_DELAY)) continue;
+        tcp_ack_now(connection);
+        tcp_output(connection);
+    }
+    return true;
+}
+
 // The card gets at once what it sent to itself, and timers that were just started are looked after.
 void beforeUnlocking() {
-    netif_poll_all();
+    do
+        netif_poll_all();
+    while (sendAcknowledgements());
     if (!resting || !netstack::busy()) return;
     resting = false;
     netJobAdd([](void*) {}, nullptr);
@@ -68,6 +82,13 @@ int stackRun() {
     const auto ticks = int(netstack::run(may_rest)) / ms_per_tick + 1;
     resting = may_rest && !netstack::busy();
     return ticks;
+}
+
+void acknowledgeLater(tcp_pcb* connection) {
+    if (connection->state != ESTABLISHED || !(connection->flags & TF_ACK_NOW)) return;
+    tcp_clear_flags(connection, TF_ACK_NOW);
+    tcp_set_flags(connection, TF_ACK_DELAY);
+    acknowledgements_wait = true;
 }
 
 int systemError(err_t error) {

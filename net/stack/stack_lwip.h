@@ -13,6 +13,7 @@
 #include "lwip/ip.h"
 #include "lwip/netif.h"
 #include "lwip/pbuf.h"
+#include "lwip/tcp.h"
 
 namespace vireo {
 
@@ -85,6 +86,9 @@ void startJudging();
 bool admitSegment(const pbuf* packet, int header_length);               // TCP: the rule for print connections
 bool admitAdvertisement(pbuf* packet, int header_length, netif* input); // ICMPv6: what routers may tell
 bool rawSocketsTake(pbuf* packet, int protocol, int header_length);     // true when one did; they get copies
+
+// For who has just received data: what comes in a row is acknowledged together, when the network lock is let go.
+void acknowledgeLater(tcp_pcb* connection);
 
 void watchIpv6(); // reports what becomes of addresses
 void ipv6Tick();  // once a second
