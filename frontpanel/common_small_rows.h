@@ -57,6 +57,9 @@ constexpr StandardRow protocol(int label, Key key, bool (*exists)() = nullptr) {
     return value(choiceRow(label, key, on_off, {readProtocol, switchProtocol}), exists);
 }
 
+inline bool cardPrintsPages() { // the reduced image leaves it to the printer
+    return dmKeyMaxSize(key_page_request) > 0;
+}
 inline int printPage(MenuContext&, const MenuRow&, const MenuValue& value) {
     return key_page_request.set(PageRequest(value.word)) < 0 ? menu_not_done : 0;
 }
@@ -115,8 +118,11 @@ constexpr StandardRow link[] = {question(text_small_cfg_link),
                                 value(choiceRow(text_small_link, key_interface_mode_configured, link_speeds))};
 constexpr StandardBranch link_branch{link};
 
-constexpr StandardRow gate{StandardRow::gate, choiceRow(text_small_gate, 0, yes_no)},
-    print{StandardRow::value, choiceRow(text_small_print, 0, pages, {showNothing, printPage}), 0, nullptr,
-          true};
+constexpr StandardRow gate{StandardRow::gate, choiceRow(text_small_gate, 0, yes_no)};
+constexpr StandardRow print = [] {
+    StandardRow row = value(choiceRow(text_small_print, 0, pages, {showNothing, printPage}), cardPrintsPages);
+    row.at_once = true;
+    return row;
+}();
 
 } // namespace vireo
