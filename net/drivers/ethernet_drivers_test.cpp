@@ -253,6 +253,10 @@ TEST_P(EthernetDriverTest, AGuardedPortLetsOnlyAuthenticationPass) {
     port_needs_authentication = true;
     jack().plug(false);
     taskDelay(one_second);
+    Packet* const frame = packetFrom(ownFrame().data(), 60);
+    EXPECT_FALSE(mayLeave(loadedPort(), frame))
+        << "the cable may come at any moment, and its guard a little later";
+    m_freem(frame);
     jack().plug(true);
     taskDelay(one_second);
     EXPECT_EQ(dmGetUint32D(key_port_mac_state, 0), mac_guarded);

@@ -69,7 +69,8 @@ bool port_needs_authentication = false;
 
 bool mayLeave(const PortControl& port, const Packet* frame) {
     constexpr int type_offset = 2 * mac_length;
-    return port.mac_state != mac_guarded || frame->length < type_offset + 2 ||
+    const bool is_open = port_needs_authentication ? port.mac_state == mac_open : port.mac_state != mac_guarded;
+    return is_open || frame->length < type_offset + 2 ||
            loadBig16(frame->data + type_offset) == ether_type_eapol;
 }
 
