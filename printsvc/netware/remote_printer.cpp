@@ -23,7 +23,8 @@ namespace vireo {
 namespace {
 
 constexpr uint16_t print_server_type = 0x0047;
-constexpr PrintChannel channel{.name = "novell.0"};
+constexpr PrintChannel::Control channel_settings[] = {{hlio_hold_channel, 1}};
+constexpr PrintChannel channel{.name = "novell.0", .settings = channel_settings};
 constexpr size_t spx_header = sizeof(SpxHeader);
 constexpr int largest_answer = 534;
 constexpr uint32_t slow_protocol_level = 0x108; // such printers need a moment between two jobs
