@@ -8,7 +8,7 @@
 
 namespace vireo {
 
-class Alarm {
+class Deadline {
 public:
     void setAfter(uint64_t milliseconds) {
         at_ = tick64Get() + (milliseconds * static_cast<uint64_t>(sysClkRateGet()) + 999) / 1000;

@@ -20,7 +20,7 @@ int setDefaultQueue(LineSession& line, const LineInput& input);
 std::vector<std::string> queueTexts(TmSession session);
 std::vector<std::string> queueStringTexts(TmSession session);
 
-struct TrapDestination {    // one of the SNMP agent's table
+struct TrapRow {            // one of the SNMP agent's table
     uint8_t type, spare[3]; // 0: a free entry
     uint32_t address;
     uint16_t port;
@@ -32,8 +32,8 @@ struct TrapDestination {    // one of the SNMP agent's table
     uint16_t flags;
     uint32_t traps[10][9]; // what the manager has asked the printer for
 };
-static_assert(sizeof(TrapDestination) == 420);
+static_assert(sizeof(TrapRow) == 420);
 inline constexpr int most_traps = 3;
-bool readTraps(TmSession session, TrapDestination (&table)[most_traps]);
+bool readTraps(TmSession session, TrapRow (&table)[most_traps]);
 
 } // namespace vireo

@@ -68,9 +68,9 @@ std::vector<ListEntry> rawPorts(TmSession session) {
 
 std::vector<ListEntry> trapDestinations(TmSession session) {
     std::vector<ListEntry> entries;
-    TrapDestination table[most_traps];
+    TrapRow table[most_traps];
     if (!readTraps(session, table)) return entries;
-    for (const TrapDestination& row : table) {
+    for (const TrapRow& row : table) {
         if (row.type != 1) continue;
         const std::string address = dottedForm(row.address),
                           community(row.community, strnlen(row.community, 33));

@@ -170,7 +170,7 @@ bool IioMgr::identify(BpPacket& packet) {
     }
     const uint16_t level = loadLittle16(identity_ + identity_level);
     const uint32_t printer_class = loadLittle32(identity_ + identity_class);
-    link_.protocol = Protocol::of(level);
+    link_.protocol = PrinterProtocol::of(level);
     registration_.begin(level);
     for (auto& [number, stream] : streams_)
         stream->printerIsNew();

@@ -16,7 +16,7 @@ constexpr Levels special_levels[] = {
 
 } // namespace
 
-Protocol Protocol::of(uint16_t level) {
+PrinterProtocol PrinterProtocol::of(uint16_t level) {
     for (const Levels& row : special_levels)
         if (level >= row.first && level <= row.last) return {level, row.waits_for_end, row.phantom_end};
     return {level, true, false};

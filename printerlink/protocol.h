@@ -7,12 +7,12 @@
 
 namespace vireo {
 
-struct Protocol {
+struct PrinterProtocol {
     uint16_t level = 0;
     bool waits_for_end = false; // a channel rests until the printer has confirmed the end of its last job
     bool phantom_end = false;   // jobs without data are confirmed by the card itself
 
-    static Protocol of(uint16_t level);
+    static PrinterProtocol of(uint16_t level);
 };
 
 } // namespace vireo

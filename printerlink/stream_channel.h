@@ -21,7 +21,7 @@ namespace vireo {
 struct LinkContext {
     Transport& transport;
     IrpIssuer& issuer;
-    Protocol protocol;
+    PrinterProtocol protocol;
     bool parse_checksums = false; // in back-channel data that nobody reads
 };
 

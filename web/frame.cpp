@@ -49,14 +49,14 @@ const Row* shownRow(EwsContext* context, std::span<const Row> rows, IsShown isSh
     return nullptr;
 }
 
-const char* pageOf(const MenuRow& row) {
+const char* pageOf(const MenuLink& row) {
     for (const char* page : row.pages)
         if (page && isOffered(page)) return page;
     return nullptr;
 }
-const MenuRow* menuRowOf(EwsContext* context) {
+const MenuLink* menuRowOf(EwsContext* context) {
     const bool has_own_language = isToolboxControlled(context);
-    return shownRow(context, menuRows(), [=](const MenuRow& row) {
+    return shownRow(context, menuRows(), [=](const MenuLink& row) {
         return pageOf(row) && !(has_own_language && row.item == MenuItem::languages);
     });
 }
@@ -227,8 +227,8 @@ bool menuIsOn(EwsContext* context) {
     return menuRowOf(context)->item == rowOf(context).menu;
 }
 std::string menuHeader(EwsContext* context) { // of the first item that is shown below it
-    const MenuRow* row = menuRowOf(context);
-    for (const MenuRow* each = row; each >= menuRows().data(); --each) {
+    const MenuLink* row = menuRowOf(context);
+    for (const MenuLink* each = row; each >= menuRows().data(); --each) {
         if (each != row && pageOf(*each)) return "";
         if (each->header) return ztwebGetNlsStr(context, each->header);
     }

@@ -14,7 +14,7 @@ bool hasLine(EwsContext* context, NamedValues (*make)(EwsContext* context)) {
     return line <= lines.size();
 }
 
-static const NamedValue& present(EwsContext* context) {
+static const NamedLine& present(EwsContext* context) {
     return lines[static_cast<size_t>(ewsContextIteratorN(context)) - 1];
 }
 std::string lineName(EwsContext* context) {

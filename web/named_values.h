@@ -11,11 +11,11 @@
 
 namespace vireo {
 
-struct NamedValue {
+struct NamedLine {
     int name; // text
     std::string value;
 };
-using NamedValues = std::vector<NamedValue>;
+using NamedValues = std::vector<NamedLine>;
 
 bool hasLine(http::EwsContext* context, NamedValues (*make)(http::EwsContext* context)); // made for the first
 std::string lineName(http::EwsContext* context);

@@ -112,7 +112,7 @@ const PageRow* pageRow(std::string_view path) {
     return row == std::end(pages) ? nullptr : row;
 }
 
-static constexpr MenuRow menu[] = {
+static constexpr MenuLink menu[] = {
     {MenuItem::tcp_ip,
      text_web_configuration,
      text_web_tcp_ip_settings,
@@ -182,7 +182,7 @@ static constexpr MenuRow menu[] = {
      {"/configpage.htm"}},
 };
 
-std::span<const MenuRow> menuRows() {
+std::span<const MenuLink> menuRows() {
     return menu;
 }
 

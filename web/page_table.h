@@ -43,14 +43,14 @@ struct PageRow {
 
 const PageRow* pageRow(std::string_view path); // null: nobody has written one
 
-struct MenuRow {
+struct MenuLink {
     MenuItem item;
     int header; // a text before it, or 0
     int label;
     const char* english_title; // read to those who point at it
     const char* pages[4];      // it leads to the first that is there
 };
-std::span<const MenuRow> menuRows();
+std::span<const MenuLink> menuRows();
 
 struct TabRow {
     int label;

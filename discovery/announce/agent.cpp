@@ -140,7 +140,7 @@ private:
 
     Waiter waiter_{key_ip_address,    loamKeyTcpConfigTCPIPState, key_mac_state,      key_link_state,
                    key_agent_enabled, key_agent_server,           key_ipv6_addresses, key_agent_service_name};
-    Alarm retry_, printer_query_;
+    Deadline retry_, printer_query_;
     int printer_queries_ = 1;
 
     Step step_ = Step::ready;

@@ -53,7 +53,7 @@ private:
     bool uses_secondary_ = false;
     int requests_ = 0; // without an answer
     Update updates_[2];
-    Alarm watchdog_, silence_;
+    Deadline watchdog_, silence_;
 };
 
 // The same settings are written together: what is sent is that of the last one.

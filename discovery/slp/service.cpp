@@ -81,7 +81,7 @@ private:
 
     int socket_ = -1;
     int slpRetransmitCounter_ = 0;
-    Alarm printer_wait_, retransmit_, host_change_, reply_, keep_alive_, quiet_;
+    Deadline printer_wait_, retransmit_, host_change_, reply_, keep_alive_, quiet_;
     bool has_waited_ = false; // for a printer; it goes without
     std::optional<Asker> slpCurrentReq_;
 };
@@ -118,7 +118,7 @@ void SlpService::start() {
 
 void SlpService::stop() {
     if (socket_ >= 0) close(std::exchange(socket_, -1));
-    for (Alarm* alarm : {&retransmit_, &host_change_, &reply_, &keep_alive_, &quiet_})
+    for (Deadline* alarm : {&retransmit_, &host_change_, &reply_, &keep_alive_, &quiet_})
         alarm->cancel();
     slpCurrentReq_.reset();
 }
@@ -129,7 +129,7 @@ void SlpService::addTo(Waiter& waiter) {
         printer_wait_.cancel();
     else if (!printer_wait_.isSet())
         printer_wait_.setAfter(without_printer);
-    for (const Alarm* alarm : {&printer_wait_, &retransmit_, &host_change_, &reply_, &keep_alive_})
+    for (const Deadline* alarm : {&printer_wait_, &retransmit_, &host_change_, &reply_, &keep_alive_})
         alarm->addTo(waiter);
 }
 

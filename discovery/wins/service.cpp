@@ -68,7 +68,7 @@ private:
     void send(const std::string& message, const sockaddr_in& to);
 
     int socket_ = -1;
-    Alarm half_life_, retransmit_, fifteen_minutes_, wack_, retry_;
+    Deadline half_life_, retransmit_, fifteen_minutes_, wack_, retry_;
     WinsOperation operation_ = wins_registration;
     bool uses_secondary_ = false, is_registered_ = false;
     int requests_ = 0;
@@ -102,7 +102,7 @@ void WinsService::stop() {
 }
 
 void WinsService::cancelTimers() {
-    for (Alarm* alarm : {&half_life_, &retransmit_, &fifteen_minutes_, &wack_})
+    for (Deadline* alarm : {&half_life_, &retransmit_, &fifteen_minutes_, &wack_})
         alarm->cancel();
 }
 
@@ -166,7 +166,7 @@ void WinsService::winsHandleWatchDog() {
             requests_ = 0;
         }
     }
-    for (Alarm* alarm : {&fifteen_minutes_, &wack_})
+    for (Deadline* alarm : {&fifteen_minutes_, &wack_})
         if (alarm->takeExpiry()) {
             last_ = {};
             requests_ = 0;
@@ -245,7 +245,7 @@ void WinsService::processPkt() {
 
 void WinsService::addTo(Waiter& waiter) {
     if (socket_ >= 0) waiter.toRead(socket_);
-    for (const Alarm* alarm : {&half_life_, &retransmit_, &fifteen_minutes_, &wack_, &retry_})
+    for (const Deadline* alarm : {&half_life_, &retransmit_, &fifteen_minutes_, &wack_, &retry_})
         alarm->addTo(waiter);
 }
 

@@ -5,11 +5,11 @@
 
 namespace vireo {
 
-void Timer::start(uint32_t seconds) {
+void Countdown::start(uint32_t seconds) {
     expires_ = tick64Get() + static_cast<uint64_t>(ticksIn(seconds));
 }
 
-bool Timer::takeExpiry() {
+bool Countdown::takeExpiry() {
     if (tick64Get() < expires_) return false;
     expires_ = never;
     return true;

@@ -10,7 +10,7 @@
 namespace vireo {
 
 // A time that a task waits for together with its events.
-class Timer {
+class Countdown {
 public:
     void start(uint32_t seconds);
     void cancel() { expires_ = never; }
@@ -49,7 +49,7 @@ private:
     Applications applications_;
     SysMgrCommand command_{};
     bool owes_answer_ = false;
-    Timer timer_;
+    Countdown timer_;
 };
 
 } // namespace vireo

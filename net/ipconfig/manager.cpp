@@ -91,7 +91,7 @@ private:
     void obeyChange(const SysMgrCommand& command);
     void obeyStart(const SysMgrCommand& command);
 
-    Timer dhcp_timer_, user_class_timer_, bootp_timer_, default_timer_, toggle_timer_;
+    Countdown dhcp_timer_, user_class_timer_, bootp_timer_, default_timer_, toggle_timer_;
     bool asks_printer_ = false;
     bool dhcp_runs_ = false, bootp_runs_ = false;
     int fallback_mode_ = fallback_by_sense;
@@ -498,7 +498,7 @@ void TcpManager::run() {
     dmSetUint32(key_mac_toggled, 0);
 
     while (true) {
-        for (const Timer* timer :
+        for (const Countdown* timer :
              {&dhcp_timer_, &user_class_timer_, &bootp_timer_, &default_timer_, &toggle_timer_})
             timer->addTo(*changes);
         handshake_.addTo(*changes);

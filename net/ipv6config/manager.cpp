@@ -111,7 +111,7 @@ private:
     Handshake handshake_{key_ipv6_manager_command, nullptr};
     bool has_started_ = false; // the start-up sequence ran: the interface takes addresses
     bool link_waits_ = false;  // it came up while the system manager led a change
-    Timer old_network_timer_;
+    Countdown old_network_timer_;
     std::set<Ipv6Bytes> refused_; // too many routers' addresses, each said once
 } manager;
 

@@ -24,7 +24,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     if (!files.prepare().empty()) std::abort();
     kernel::start({.clock = kernel::Clock::jumping});
     endAsTestsDo();
-    kernel::connectConsole(-1, open("/dev/null", O_WRONLY));
+    kernel::connectConsole(-1, ::open("/dev/null", O_WRONLY));
     static ethernet::Umac controller(10);
     static ethernet::TestWire wire(controller.jack);
     kernel::plugPciDevice(controller);

@@ -129,13 +129,13 @@ static constexpr SettingField<AppForm> scan_to_mail[] = {
 };
 
 // The three reports for each of the two ways to go on: 1, 5, 2 restart, 3, 6, 4 halt.
-struct Fault {
+struct FaultReaction {
     int32_t action, page;
     uint32_t value;
 };
-static constexpr Fault faults[] = {{option::Reboot, option::Basic, 1}, {option::Reboot, option::None, 2},
-                                   {option::Halt, option::Basic, 3},   {option::Halt, option::None, 4},
-                                   {option::Reboot, option::Full, 5},  {option::Halt, option::Full, 6}};
+static constexpr FaultReaction faults[] = {
+    {option::Reboot, option::Basic, 1}, {option::Reboot, option::None, 2}, {option::Halt, option::Basic, 3},
+    {option::Halt, option::None, 4},    {option::Reboot, option::Full, 5}, {option::Halt, option::Full, 6}};
 
 static std::string extraPort(int index) {
     const uint32_t port = key_extra_port.get(index);
@@ -247,7 +247,7 @@ int ewaFormServe_AppForm(EwsContext* context, AppForm* form) {
     showField(context, *form, FIELD(AppForm, Raw_port2), extraPort(1));
     showField(context, *form, FIELD(AppForm, xip2_streams), portsOfOthers(0));
     showField(context, *form, FIELD(AppForm, xip2_datagrams), portsOfOthers(places));
-    const auto* fault = std::ranges::find(faults, dmGetUint32D(cKeyLmErrorBehavior, 0), &Fault::value);
+    const auto* fault = std::ranges::find(faults, dmGetUint32D(cKeyLmErrorBehavior, 0), &FaultReaction::value);
     if (fault == std::end(faults)) fault = &faults[2];
     showField(context, *form, FIELD(AppForm, ErrorAction), fault->action);
     showField(context, *form, FIELD(AppForm, ErrorPage), fault->page);
@@ -275,7 +275,7 @@ const char* ewaFormSubmit_AppForm(EwsContext* context, AppForm* form) {
             form->SCAN_EMAIL = form->SCAN_EMAIL && form->SCAN_BASIC;
             stageSettings(context, scan_to_mail, *form, session);
         }
-        for (const Fault& fault : faults)
+        for (const FaultReaction& fault : faults)
             if (isUSB() && fault.action == form->ErrorAction && fault.page == form->ErrorPage)
                 session.set(cKeyLmErrorBehavior, fault.value);
     });
