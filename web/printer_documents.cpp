@@ -80,7 +80,8 @@ std::vector<PrinterTab> parseTabs(std::string_view document) {
                                [&](std::string_view text) {
                                    constexpr size_t longest = 255;
                                    if (field && field->size() + text.size() <= longest) field->append(text);
-                               }};
+                               },
+                           .is_mostly_latin = true};
     if (!readXml(document, reader)) return {};
     for (PrinterTab& tab : tabs) { // a link leads to a page, and runs nothing
         const bool is_good =

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <expat.h>
 #include <memory>
+#include <numeric>
 
 namespace vireo {
 
@@ -31,6 +32,14 @@ bool readXml(std::string_view document, const XmlReader& reader) {
         const auto& reader = *static_cast<const XmlReader*>(data);
         if (reader.text) reader.text({text, static_cast<size_t>(length)});
     });
+    if (reader.is_mostly_latin)
+        XML_SetUnknownEncodingHandler(
+            parser.get(),
+            [](void*, const char*, XML_Encoding* encoding) {
+                std::iota(std::begin(encoding->map), std::end(encoding->map), 0);
+                return int{XML_STATUS_OK};
+            },
+            nullptr);
     return XML_Parse(parser.get(), document.data(), static_cast<int>(document.size()), 1) == XML_STATUS_OK;
 }
 

@@ -21,6 +21,7 @@ struct XmlReader {
     std::function<void(std::string_view element, const XmlAttributes&)> begins;
     std::function<void(std::string_view element)> ends = nullptr;
     std::function<void(std::string_view text)> text = nullptr; // may come in pieces
+    bool is_mostly_latin = false; // an encoding that we do not know is read as ISO 8859-1, not refused
 };
 
 bool readXml(std::string_view document, const XmlReader& reader); // false when it is not well formed
