@@ -18,6 +18,10 @@ namespace vireo {
 
 using namespace http;
 
+bool isEnglish(EwsContext* context) {
+    return ewaGetLang(context) == language_english;
+}
+
 namespace {
 
 PageState& stateOf(EwsContext* context) {
@@ -28,10 +32,6 @@ const PageRow& rowOf(EwsContext* context) {
     static constexpr PageRow unknown{"", text_web_home};
     const PageRow* row = stateOf(context).row;
     return row ? *row : unknown;
-}
-
-bool isEnglish(EwsContext* context) {
-    return ewaGetLang(context) == language_english;
 }
 
 bool isOffered(std::string_view page) {

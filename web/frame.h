@@ -33,6 +33,7 @@ bool areaIsOn(http::EwsContext* context);
 std::string areaLink(http::EwsContext* context);
 std::string areaLabel(http::EwsContext* context);
 std::string areaTitle(http::EwsContext* context);
+bool isEnglish(http::EwsContext* context); // only then links have titles
 
 bool hasMenu(http::EwsContext* context);
 bool menuRow(http::EwsContext* context);
