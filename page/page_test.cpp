@@ -156,6 +156,20 @@ TEST_F(PrintedPages, SpeakThePrintersLanguage) {
     }
 }
 
+// LIDIL's font has no accents, and a printer for Korean takes UTF-8.
+TEST_F(PrintedPages, KeepLettersOfOtherLanguages) {
+    const auto job = [](PageLanguage language, const char* text, int text_language) {
+        std::string all;
+        renderPage({.lines = {{.text = text}}, .language = text_language, .names_language = false}, language,
+                   false, [&](std::string_view piece) { return all += piece, true; });
+        return all;
+    };
+    EXPECT_EQ(job(page_lidil, "Prêt: Größe", language_french), job(page_lidil, "Pret: Grose", language_french));
+    constexpr int korean = 20;
+    EXPECT_THAT(job(page_pcl, "준비", korean), HasSubstr("준비"));
+    EXPECT_THAT(job(page_pcl, "Prêt", language_french), HasSubstr("Pr\xC1t"));
+}
+
 // 250 bytes of anything, which end neither a text nor the job.
 TEST_F(PrintedPages, SurviveEveryName) {
     std::string name = "(\\)))@;\x1B%-12345X\x04\x0C$\x24\x03";

@@ -127,6 +127,10 @@ int nlsConvertUnicodeUCS2ToLegacy(uint16_t code_point, char* byte, int encoding)
 }
 
 std::string nlsConvertStringUnicodeUTF8ToLegacy(std::string_view text, int encoding, bool* exact) {
+    if (encoding == encoding_utf8) {
+        if (exact) *exact = true;
+        return std::string(text);
+    }
     std::string converted;
     bool all = true;
     uint16_t code_point;

@@ -107,7 +107,7 @@ std::string fillIn(std::string_view form, std::string_view text1, std::string_vi
 
 std::string encode(const std::string& text, int language, int encoding) {
     encoding = nlsResolveLegacyEncoding(language, encoding);
-    return encoding == encoding_utf8 ? text : nlsConvertStringUnicodeUTF8ToLegacy(text, encoding);
+    return nlsConvertStringUnicodeUTF8ToLegacy(text, encoding);
 }
 
 // ------------------------------------------------------------------------------------------------- the package keys

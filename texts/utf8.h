@@ -41,7 +41,7 @@ void nlsUtf8_FixLabelAndValue(std::string& label, std::string& value, int width,
 // 0, or -1 with "-" for a character that the set lacks. Encodings are those of texts/language.h.
 int nlsConvertUnicodeUCS2ToLegacy(uint16_t code_point, char* byte, int encoding);
 
-// `exact` (may be null) tells whether the set had every character.
+// `exact` (may be null) tells whether the set had every character. UTF-8, which newer printers take, stays as it is.
 std::string nlsConvertStringUnicodeUTF8ToLegacy(std::string_view text, int encoding, bool* exact = nullptr);
 std::string nlsConvertStringAppleMacRomanToUnicodeUTF8(std::string_view text);
 std::string nlsConvertStringISO_8859_1ToUnicodeUTF8(std::string_view text);
