@@ -10,7 +10,6 @@
 #include "printsvc/test_client.h"
 #include "settings/names.h"
 #include "settings/web.h"
-#include "tests/support/end_of_tests.h"
 
 #include <cstdlib>
 #include <fcntl.h>
@@ -23,7 +22,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     static kernel::DeviceFiles files(folder);
     if (!files.prepare().empty()) std::abort();
     kernel::start({.clock = kernel::Clock::jumping});
-    endAsTestsDo();
+    std::atexit([] { kernel::halt(0); }); // with all tasks where they are, so what they own is no leak
     kernel::connectConsole(-1, ::open("/dev/null", O_WRONLY));
     static ethernet::Umac controller(10);
     static ethernet::TestWire wire(controller.jack);
