@@ -104,7 +104,7 @@ void agreeByObjects(const std::string& ours, const std::string& common) {
         setCommonPassword(theirs);
         return;
     }
-    if (theirs != ours && !PMLSetPassword(ours)) return sayRefused(ours);
+    if (theirs != ours && (ours == refused || !PMLSetPassword(ours))) return sayRefused(ours);
     if (ours != common) setCommonPassword(ours);
 }
 
