@@ -52,8 +52,9 @@ target_compile_options(vireo_options INTERFACE
     $<$<CXX_COMPILER_ID:Clang>:-Wno-missing-field-initializers>)
 if(VIREO_SANITIZE)
     add_compile_options(-fsanitize=address,undefined -fno-sanitize-recover=undefined -fno-omit-frame-pointer)
-    # GCC's sanitizers make it see uninitialised values in the standard library's regular expressions.
-    add_compile_options(-Wno-maybe-uninitialized)
+    if(CMAKE_CXX_COMPILER_ID STREQUAL GNU) # it sees uninitialised values in the standard library's regular expressions
+        add_compile_options(-Wno-maybe-uninitialized)
+    endif()
     add_link_options(-fsanitize=address,undefined)
 endif()
 if(VIREO_FUZZ)
