@@ -518,6 +518,10 @@ void tcpMgrTask() {
 // --------------------------------------------------------------------------------------------------- interface
 
 void tcpMgrShow() {
+    if (!changes) {
+        printf("TCP/IP has not started yet\n");
+        return;
+    }
     char method[16] = "";
     qvUtilTcpConfigBy(method, sizeof method);
     printf("address        %s, %s\n", dottedForm(storedAddress(key_ip_address)).c_str(), method);
