@@ -232,6 +232,9 @@ TEST_F(NcpTest, AsksAFileServerUntilItAnswers) {
     EXPECT_EQ(errno, error_would_block);
     EXPECT_EQ(recv(server, answer, sizeof answer, 0), -1) << "it is silent now";
     EXPECT_EQ(errno, error_no_server);
+    reply(portOf(server), 0x33, heard.back()); // too late
+    taskDelay(2);
+    EXPECT_LE(recv(server, answer, sizeof answer, message_no_wait), 0);
     close(server);
 }
 

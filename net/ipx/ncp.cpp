@@ -211,7 +211,8 @@ bool isSigned(Signing& signing, Packet* data) {
 void takeReply(Connection& connection, const NcpReply& reply, Packet* data) {
     const uint16_t type = swap16(reply.type),
                    number = uint16_t(reply.connection_high << 8 | reply.connection_low);
-    const bool is_ours = reply.sequence == connection.sequence && connection.state != Connection::idle &&
+    const bool is_asking = connection.state != Connection::closed && connection.state != Connection::idle;
+    const bool is_ours = is_asking && reply.sequence == connection.sequence &&
                          (connection.state == Connection::creating || number == connection.number);
     if (is_ours && type == busy_type) {
         connection.repeats = 0;
