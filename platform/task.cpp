@@ -21,7 +21,7 @@ static_assert(kernel::max_threads <= 1 << place_bits);
 
 Task pTaskTable[kernel::max_threads];
 int times_used[kernel::max_threads];
-Task EarlyExternalTcb; // stands for host threads that the kernel does not know, as the idler
+Task EarlyExternalTcb; // stands for host threads that the kernel does not know
 
 Task& enter(int thread, const char* name, bool foreign) {
     Task& task = pTaskTable[thread];

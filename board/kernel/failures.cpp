@@ -89,11 +89,11 @@ void restartIfItRan() {
     const auto* where = reinterpret_cast<const void*>(registers[REG_RIP]);
     const Thread* const thread = currentThread();
     const bool is_task = thread && !thread->helper && !scheduler.in_interrupt;
-    if (is_task && exception_hook && inProgram(where) &&
-        exception_hook(thread->id, signal, information->si_addr)) {
-        keepSignalStack();
-        for (;;)
-            suspend(thread->id);
+    if (is_task && exception_hook && inProgram(where)) {
+        keepSignalStack(); // others may run, and crash, before the hook is through
+        if (exception_hook(thread->id, signal, information->si_addr))
+            for (;;)
+                suspend(thread->id);
     }
     char line[160];
     std::snprintf(line, sizeof line, "\n*** %s (address %p) in %s\n", strsignal(signal), information->si_addr,

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cerrno>
 #include <deque>
+#include <exception>
 #include <functional>
 #include <gtest/gtest.h>
 #include <poll.h>
@@ -228,6 +229,9 @@ TEST_F(KernelTest, ThreadsRunOutOfSlotsNotOfControl) {
 __attribute__((noinline)) void writeTo(volatile int* address) {
     *address = 1;
 }
+__attribute__((noinline)) void addTo(volatile int* address) {
+    *address = *address + 1;
+}
 
 TEST_F(KernelTest, ACrashedTaskIsReportedAndTheOthersGoOn) {
     static std::string trace;
@@ -244,7 +248,33 @@ TEST_F(KernelTest, ACrashedTaskIsReportedAndTheOthersGoOn) {
     sleep(1);
     setExceptionHook(nullptr);
 }
+
+// The hook wakes whoever tells of the crash, and may be stopped in the middle.
+TEST_F(KernelTest, EachCrashedTaskCanStillBeLookedAt) {
+    setExceptionHook([](int thread, int, const void*) { return suspend(thread); });
+    const int first = run("bad", 11, [] { writeTo(nullptr); }),
+              second = run("worse", 11, [] { addTo(nullptr); });
+    EXPECT_NE(backtraceOf(first).find("<writeTo"), std::string::npos) << backtraceOf(first);
+    EXPECT_NE(backtraceOf(second).find("<addTo"), std::string::npos) << backtraceOf(second);
+    EXPECT_TRUE(removeThread(first));
+    EXPECT_TRUE(removeThread(second));
+    setExceptionHook(nullptr);
+}
 #endif
+
+TEST_F(KernelTest, WhatAThreadHasCaughtIsItsOwn) {
+    run("ends", 11, [&] {
+        try {
+            throw 1;
+        } catch (int) {
+            run("next", 11, [&] { order += std::current_exception() ? '!' : '.'; });
+            endThread();
+        }
+    });
+    yield();
+    EXPECT_EQ(order, ".");
+    EXPECT_FALSE(std::current_exception());
+}
 
 // Threads that wait, signal, sleep, end and are removed in any order.
 TEST_F(KernelTest, AnythingInAnyOrderLeavesNobodyStuck) {

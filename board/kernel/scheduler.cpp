@@ -142,6 +142,7 @@ void Scheduler::finish() {
     self->lock = Lock::open;
     running = chooseNext();
     running->state = Thread::State::running;
+    exceptions() = {};
     leaveFor(self, running);
 }
 
