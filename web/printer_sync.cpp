@@ -84,7 +84,7 @@ bool postXmlPwd(const sockaddr_storage& server, const std::string& old_password,
     return answer.status == 200 && isPasswordConfirmed(answer.body);
 }
 
-std::string refused; // the password that the printer did not take: it is asked again after the next change
+std::optional<std::string> refused; // by the printer, which is asked again after the next change
 
 void sayRefused(const std::string& password) {
     if (refused == password) return;
@@ -232,7 +232,7 @@ class PrinterSync final : public WebExtension {
     void onChange(const Notification& change) override {
         const bool is_new_printer =
             change.key == key_printer_server || (change.key == key_link_state && change.value == link_ready);
-        if (change.key == key_admin_password) refused.clear();
+        if (change.key == key_admin_password) refused.reset();
         if (is_new_printer || change.key == key_admin_password) whenPrinterHasTime(agreeOnPassword);
         if (is_new_printer || change.key == key_certificate_sync ||
             (change.key == key_trusted_ca && key_certificate_sync.get()))
