@@ -263,9 +263,10 @@ TEST_F(KernelTest, EachCrashedTaskCanStillBeLookedAt) {
 #endif
 
 TEST_F(KernelTest, WhatAThreadHasCaughtIsItsOwn) {
+    static const std::exception_ptr thrown = std::make_exception_ptr(1); // the ended thread leaves it behind
     run("ends", 11, [&] {
         try {
-            throw 1;
+            std::rethrow_exception(thrown);
         } catch (int) {
             run("next", 11, [&] { order += std::current_exception() ? '!' : '.'; });
             endThread();
