@@ -114,9 +114,11 @@ std::optional<std::string> DirectoryServer::askDirectory(DirectoryVerb verb, con
     for (uint32_t handle = 0; handle != no_more;) {
         const auto piece = ask(in_pieces, RequestBytes().byte(next_piece).bytes(request.all()));
         if (!piece || completion() != 0 || piece->size() < piece_at) return {};
-        answer += piece->bytes(piece_at, piece->size());
-        if (answer.size() > largest_answer + completion_size) return {};
+        const std::string_view bytes = piece->bytes(piece_at, piece->size());
+        answer += bytes;
         handle = swap32(piece->number(handle_at));
+        const bool has_no_end = bytes.empty() && handle != no_more;
+        if (has_no_end || answer.size() > largest_answer + completion_size) return {};
         request = DirectoryWriter().number(handle);
     }
     if (answer.size() < completion_size) return {};
