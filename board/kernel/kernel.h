@@ -87,7 +87,8 @@ int createThread(const ThreadStart& start);
 void releaseThread(int id);
 
 // Ends another thread where it waits: nothing of it runs any more, no destructor of its frames either. A thread
-// whose work is outside ends when that is done. Returns false when there is no such thread. The id may be reused.
+// whose work is outside ends when that is done. It must not own an inheritance mutex: nobody would unlock that. Returns
+// false when there is no such thread. The id may be reused.
 bool removeThread(int id);
 
 // Ends the calling thread. So does a return from its entry function.
@@ -164,7 +165,7 @@ private:
 
 inline constexpr int max_interrupts = 32;
 
-// The handler runs at the next kernel call, before any thread goes on. It must not wait.
+// The handler runs at the next kernel call, before any thread goes on. It must not wait, nor remove or suspend threads.
 bool attachInterrupt(int vector, void (*handler)(void*), void* argument);
 bool detachInterrupt(int vector);
 void raiseInterrupt(int vector); // (any)

@@ -138,11 +138,12 @@ void Scheduler::dispatch() {
 
 void Scheduler::finish() {
     Thread* const self = running;
+    while (exceptions().caught)
+        abi::__cxa_end_catch();
     self->state = Thread::State::held;
     self->lock = Lock::open;
     running = chooseNext();
     running->state = Thread::State::running;
-    exceptions() = {};
     leaveFor(self, running);
 }
 
