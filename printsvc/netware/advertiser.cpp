@@ -63,8 +63,8 @@ private:
     int descriptor_ = -1;
     uint64_t next_at_ = 0; // a tick
     uint32_t told_on_ = any_frame_type;
-    std::string identities_[ipx_frame_types +
-                            1]; // by frame type. What was told is taken back, whatever its name is now.
+    // By frame type. What was told is taken back, whatever its name is now.
+    std::string identities_[ipx_frame_types + 1];
 };
 
 void Advertiser::start() {
