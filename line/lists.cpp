@@ -57,12 +57,13 @@ int setRawPort(LineSession& line, const LineInput& input) {
 
 // ------------------------------------------------------------------------------------------------------ trap destinations
 
-bool readTraps(TmSession session, TrapRow (&table)[most_traps]) {
+bool readTraps(TmSession session, TrapDestinationTable& table) {
     return tmGetValue(session, key_trap_destination_table, table, sizeof table) >= 0;
 }
 
-static int stageTraps(TmSession session, const TrapRow (&table)[most_traps]) {
-    const auto count = std::ranges::count_if(table, [](const TrapRow& row) { return row.type != 0; });
+static int stageTraps(TmSession session, const TrapDestinationTable& table) {
+    const auto count =
+        std::ranges::count_if(table, [](const TrapDestination& row) { return row.type != trap_row_free; });
     SessionValues values(session);
     if (values.set(key_trap_destination_table, table, sizeof table, 0) != 0) return line_bad_trap;
     return values.set(key_trap_destinations, static_cast<uint32_t>(count)) == 0 ? 0 : line_bad_trap;
@@ -70,24 +71,24 @@ static int stageTraps(TmSession session, const TrapRow (&table)[most_traps]) {
 
 // A manager that was there before keeps the printer's traps that it had asked for: an export clears the list and then names
 // everybody again.
-static TrapRow destinationFor(uint32_t address) {
-    TrapRow before[most_traps];
+static TrapDestination destinationFor(uint32_t address) {
+    TrapDestinationTable before;
     if (dmGetStruct(key_trap_destination_table, before, sizeof before) >= 0)
-        for (const TrapRow& row : before)
-            if (row.type == 1 && row.address == address) return row;
-    TrapRow fresh{.type = 1, .address = address, .port = 162, .interval = 2, .retries = 3, .flags = 2};
+        for (const TrapDestination& row : before)
+            if (row.type == trap_to_ipv4 && row.address == address) return row;
+    TrapDestination fresh{.type = trap_to_ipv4, .address = address, .port = trap_port, .flags = 2};
     std::strcpy(fresh.community, "kandor");
     return fresh;
 }
 
 // An address, its community and its port
 int setTrapDestination(LineSession& line, const LineInput& input) {
-    TrapRow table[most_traps];
+    TrapDestinationTable table;
     if (!readTraps(line.session, table)) return line_bad_trap;
     uint32_t address = 0;
     if (clearsList(input) || input.value() == "0.0.0.0") {
-        for (TrapRow& row : table)
-            row = {.port = 162, .interval = 2, .retries = 3};
+        for (TrapDestination& row : table)
+            row = {};
         return stageTraps(line.session, table);
     }
     if (input.count > 4 || !parseDottedForm(input.value(), &address) || !tcpMgrValidateIP2(address, 0, 0))
@@ -98,10 +99,10 @@ int setTrapDestination(LineSession& line, const LineInput& input) {
         const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), port);
         if (error != std::errc() || end != text.data() + text.size() || port == 0) return line_bad_trap;
     }
-    auto* row =
-        std::ranges::find_if(table, [&](const TrapRow& r) { return r.type == 1 && r.address == address; });
+    auto* row = std::ranges::find_if(
+        table, [&](const TrapDestination& r) { return r.type == trap_to_ipv4 && r.address == address; });
     if (row == std::end(table)) {
-        row = std::ranges::find(table, 0, &TrapRow::type);
+        row = std::ranges::find(table, trap_row_free, &TrapDestination::type);
         if (row == std::end(table)) return line_traps_full;
         *row = destinationFor(address);
     }

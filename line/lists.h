@@ -3,6 +3,7 @@
 // The keywords behind which there is a list: each line adds an entry, or clears them all.
 
 #include "line/keywords.h"
+#include "settings/snmp_traps.h"
 
 #include <string>
 #include <vector>
@@ -20,20 +21,6 @@ int setDefaultQueue(LineSession& line, const LineInput& input);
 std::vector<std::string> queueTexts(TmSession session);
 std::vector<std::string> queueStringTexts(TmSession session);
 
-struct TrapRow {            // one of the SNMP agent's table
-    uint8_t type, spare[3]; // 0: a free entry
-    uint32_t address;
-    uint16_t port;
-    uint8_t network[10];
-    char community[33];
-    uint8_t version;
-    uint16_t interval;
-    uint8_t retries, spare_2;
-    uint16_t flags;
-    uint32_t traps[10][9]; // what the manager has asked the printer for
-};
-static_assert(sizeof(TrapRow) == 420);
-inline constexpr int most_traps = 3;
-bool readTraps(TmSession session, TrapRow (&table)[most_traps]);
+bool readTraps(TmSession session, TrapDestinationTable& table);
 
 } // namespace vireo

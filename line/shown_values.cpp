@@ -68,15 +68,16 @@ std::vector<ListEntry> rawPorts(TmSession session) {
 
 std::vector<ListEntry> trapDestinations(TmSession session) {
     std::vector<ListEntry> entries;
-    TrapRow table[most_traps];
+    TrapDestinationTable table;
     if (!readTraps(session, table)) return entries;
-    for (const TrapRow& row : table) {
-        if (row.type != 1) continue;
+    for (const TrapDestination& row : table) {
+        if (row.type != trap_to_ipv4) continue;
+        const int port = row.port ? row.port : trap_port;
         const std::string address = dottedForm(row.address),
                           community(row.community, strnlen(row.community, 33));
         entries.push_back(
-            {format(" %-16.16s%-33.33s%-5d", address.c_str(), forTerminal(community).c_str(), row.port),
-             address + ' ' + community + ' ' + std::to_string(row.port)});
+            {format(" %-16.16s%-33.33s%-5d", address.c_str(), forTerminal(community).c_str(), port),
+             address + ' ' + community + ' ' + std::to_string(port)});
     }
     return entries;
 }

@@ -19,6 +19,36 @@ inline constexpr Key key_trap_destination_table = 0x900A0016, key_trap_host_tabl
 inline constexpr Setting<uint32_t> key_trap_filter_delay{
     0x880A000F}; // ticks in which the same trap is sent once
 
+// A row of the first table
+inline constexpr int trap_rows = 3;
+inline constexpr uint16_t trap_port = 162;
+enum TrapAddressType : uint8_t { trap_row_free = 0, trap_to_ipv4 = 1, trap_to_ipx = 2 };
+
+struct PrinterTrapId {
+    uint32_t length = 0, arcs[8] = {}; // an object of the printer
+};
+
+struct TrapDestination {
+    uint8_t type = trap_row_free, unused1[3] = {};
+    uint32_t address = 0; // of IPX the network
+    union {
+        uint16_t port = 0; // 0: the usual one
+        uint8_t node[6];   // the station's, of IPX
+    };
+    uint16_t ipx_socket = 0; // in network order
+    uint8_t packet_type = 0, option = 0, unused2[2] = {};
+    char community[33] = "";
+    uint8_t version = 0;
+    uint16_t interval = 2; // of informs, in seconds
+    uint8_t retries = 3, unused4 = 0;
+    uint16_t flags = 0;
+    PrinterTrapId printer_traps[10];
+
+    static constexpr uint16_t only_printer_traps = 1; // of the flags: for a manager who registered for some
+};
+static_assert(sizeof(TrapDestination) == 420);
+using TrapDestinationTable = TrapDestination[trap_rows];
+
 // The table for any kind of address
 inline constexpr Setting<uint32_t> key_inet_traps{0x880A0038};
 inline constexpr Key key_inet_trap_table = 0x900A0039;

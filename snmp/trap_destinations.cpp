@@ -190,7 +190,7 @@ void addRegistered(std::vector<TrapReceiver>& all, const TrapDestinationTable& t
     for (const TrapDestination& row : table) {
         if (row.type == trap_row_free) continue;
         TrapReceiver receiver;
-        const sockaddr_in address = ipv4Address(row.address, row.port ? swap16(row.port) : trap_port);
+        const sockaddr_in address = ipv4Address(row.address, row.port ? row.port : trap_port);
         row.type == trap_to_ipx ? fillIpxAddress(receiver, row)
                                 : fillAddress(receiver, reinterpret_cast<const sockaddr*>(&address));
         receiver.community = std::string(row.community, strnlen(row.community, sizeof row.community));
@@ -294,7 +294,7 @@ std::vector<std::vector<uint32_t>> idsIn(const char* text) {
 }
 
 TrapDestination newRow(uint32_t manager) {
-    TrapDestination row{.type = trap_to_ipv4, .address = manager, .port = swap16(trap_port)};
+    TrapDestination row{.type = trap_to_ipv4, .address = manager, .port = trap_port};
     copyText(row.community, default_community);
     return row;
 }

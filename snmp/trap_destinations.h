@@ -12,36 +12,7 @@
 
 namespace vireo {
 
-constexpr int trap_rows = 3, trap_host_rows = 3, inet_trap_rows = 6;
-constexpr uint16_t trap_port = 162;
-
-enum TrapAddressType : uint8_t { trap_row_free = 0, trap_to_ipv4 = 1, trap_to_ipx = 2 };
-
-struct PrinterTrapId {
-    uint32_t length = 0, arcs[8] = {}; // an object of the printer
-};
-
-struct TrapDestination {
-    uint8_t type = trap_row_free, unused1[3] = {};
-    uint32_t address = 0; // of IPX the network
-    union {
-        uint16_t port = 0; // in network order
-        uint8_t node[6];   // the station's, of IPX
-    };
-    uint16_t ipx_socket = 0; // in network order
-    uint8_t packet_type = 0, option = 0, unused2[2] = {};
-    char community[33] = "";
-    uint8_t version = 0;
-    uint16_t interval = 2; // of informs, in seconds
-    uint8_t retries = 3, unused4 = 0;
-    uint16_t flags = 0;
-    PrinterTrapId printer_traps[10];
-
-    static constexpr uint16_t only_printer_traps =
-        1; // of the flags: it has registered for some, and gets no others
-};
-static_assert(sizeof(TrapDestination) == 420);
-using TrapDestinationTable = TrapDestination[trap_rows];
+constexpr int trap_host_rows = 3, inet_trap_rows = 6;
 
 struct TrapHost {
     uint32_t address = 0; // what the name meant last

@@ -119,7 +119,7 @@ ObjectValue readTrapColumn(const ObjectCall& call) {
     const TrapDestination& row = table[call.row];
     switch (fieldOf(row, column)) {
     case TrapField::port:
-        return uint32_t{swap16(row.port)};
+        return uint32_t{row.port};
     case TrapField::node:
         return std::string(reinterpret_cast<const char*>(row.node), sizeof row.node);
     case TrapField::ipx_socket:
@@ -145,12 +145,6 @@ ObjectValue readTrapColumn(const ObjectCall& call) {
     }
 }
 
-int setPort(uint16_t& port, const ObjectValue& value) {
-    if (wordOf(value) > 0xFFFF) return wrong_value;
-    port = swap16(static_cast<uint16_t>(wordOf(value)));
-    return 0;
-}
-
 template<int column>
 int setTrapColumn(TrapDestination& row, const ObjectValue& value) {
     const TrapField field = fieldOf(row, column);
@@ -158,13 +152,15 @@ int setTrapColumn(TrapDestination& row, const ObjectValue& value) {
     if (is_text != std::holds_alternative<std::string>(value)) return wrong_type;
     switch (field) {
     case TrapField::port:
-        return setPort(row.port, value);
+        return setNumber<&TrapDestination::port, 0xFFFF>(row, value);
     case TrapField::node:
         if (bytesOf(value).size() != sizeof row.node) return wrong_length;
         std::memcpy(row.node, bytesOf(value).data(), sizeof row.node);
         return 0;
     case TrapField::ipx_socket:
-        return setPort(row.ipx_socket, value);
+        if (wordOf(value) > 0xFFFF) return wrong_value;
+        row.ipx_socket = swap16(static_cast<uint16_t>(wordOf(value)));
+        return 0;
     case TrapField::packet_type:
         return setNumber<&TrapDestination::packet_type, 255>(row, value);
     case TrapField::option:
