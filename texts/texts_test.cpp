@@ -150,6 +150,14 @@ TEST(CharacterSets, ConvertWhatTheyHave) {
     EXPECT_EQ(nlsConvertStringISO_8859_1ToUnicodeUTF8("\xE9!"), "é!");
 }
 
+TEST(Utf8, HasNoBrokenCharacters) {
+    for (const char* text : {"", "aé日\U0001F5A8", "\xED\x9F\xBF", "\xF4\x8F\xBF\xBF"})
+        EXPECT_TRUE(isUtf8(text)) << text;
+    for (const char* text : {"\xE9", "\xC3(", "\xE6\x97", "\xA9", "\xC0\xAF", "\xE0\x80\xAF",
+                             "\xF0\x80\x80\xAF", "\xED\xA0\x80", "\xF4\x90\x80\x80", "\xFF"})
+        EXPECT_FALSE(isUtf8(text)) << testing::PrintToString(text);
+}
+
 TEST(Utf8, CountsAndCutsWholeCharacters) {
     EXPECT_EQ(nlsUtf8_CharCount("aé"), 2);
     const auto cut = [](std::string text, int bytes) {

@@ -10,15 +10,19 @@ static bool continues(char byte) {
 
 bool isUtf8(std::string_view text) {
     for (size_t i = 0; i < text.size();) {
-        const auto byte = static_cast<uint8_t>(text[i]);
-        const size_t length = byte < 0x80                   ? 1
-                              : byte >= 0xC2 && byte < 0xE0 ? 2
-                              : byte >= 0xE0 && byte < 0xF0 ? 3
-                              : byte >= 0xF0 && byte < 0xF5 ? 4
-                                                            : 0;
-        if (length == 0 || i + length > text.size()) return false;
-        for (size_t k = 1; k < length; ++k)
-            if ((static_cast<uint8_t>(text[i + k]) & 0xC0) != 0x80) return false;
+        const auto first = static_cast<uint8_t>(text[i]);
+        const size_t length = first < 0x80                    ? 1
+                              : first >= 0xC2 && first < 0xE0 ? 2
+                              : first >= 0xE0 && first < 0xF0 ? 3
+                              : first >= 0xF0 && first < 0xF5 ? 4
+                                                              : 0;
+        if (length == 0 || i + length > text.size() ||
+            !std::ranges::all_of(text.substr(i + 1, length - 1), continues))
+            return false;
+        const auto second = length > 2 ? static_cast<uint8_t>(text[i + 1]) : uint8_t{0};
+        const bool is_longer_than_needed = (first == 0xE0 && second < 0xA0) || (first == 0xF0 && second < 0x90);
+        const bool is_no_character = (first == 0xED && second >= 0xA0) || (first == 0xF4 && second >= 0x90);
+        if (is_longer_than_needed || is_no_character) return false;
         i += length;
     }
     return true;
