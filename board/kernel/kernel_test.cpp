@@ -263,10 +263,9 @@ TEST_F(KernelTest, EachCrashedTaskCanStillBeLookedAt) {
 #endif
 
 TEST_F(KernelTest, WhatAThreadHasCaughtIsItsOwn) {
-    static const std::exception_ptr thrown = std::make_exception_ptr(1); // the ended thread leaves it behind
     run("ends", 11, [&] {
         try {
-            std::rethrow_exception(thrown);
+            throw 1;
         } catch (int) {
             run("next", 11, [&] { order += std::current_exception() ? '!' : '.'; });
             endThread();
