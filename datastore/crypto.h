@@ -16,6 +16,11 @@ bool aes256Encrypt(const uint8_t key[32], const void* input, void* output, int l
 bool aes256Decrypt(const uint8_t key[32], const void* input, void* output, int length, int* output_length);
 
 bool randomBytes(void* buffer, size_t length);
+inline uint32_t randomBelow(uint32_t limit) {
+    uint32_t word = 0;
+    randomBytes(&word, sizeof word);
+    return word % limit;
+}
 void addToRandomPool(const void* data, size_t length);
 
 } // namespace vireo

@@ -5,16 +5,6 @@
 
 namespace vireo {
 
-void Countdown::start(uint32_t seconds) {
-    expires_ = tick64Get() + static_cast<uint64_t>(ticksIn(seconds));
-}
-
-bool Countdown::takeExpiry() {
-    if (tick64Get() < expires_) return false;
-    expires_ = never;
-    return true;
-}
-
 void Handshake::begin(const SysMgrCommand& command) {
     command_ = command;
     owes_answer_ = true;
@@ -34,7 +24,7 @@ void Handshake::answerWhenSettled() {
 
 void Handshake::expectAll() {
     applications_.expectAll();
-    if (!applications_.settled()) timer_.start(3);
+    if (!applications_.settled()) timer_.setAfter(3000);
 }
 
 void Handshake::onRegistration(uint32_t word) {

@@ -3,26 +3,12 @@
 // How a configuration manager takes part in the changes that the system manager leads (datastore/system_manager.h): it hears a
 // command, has its services stop or start, and answers when all of them have, or after three seconds.
 
+#include "datastore/deadline.h"
 #include "datastore/system_manager.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/applications.h"
 
 namespace vireo {
-
-// A time that a task waits for together with its events.
-class Countdown {
-public:
-    void start(uint32_t seconds);
-    void cancel() { expires_ = never; }
-    void addTo(Waiter& waiter) const {
-        if (expires_ != never) waiter.until(expires_);
-    }
-    bool takeExpiry();
-
-private:
-    static constexpr uint64_t never = UINT64_MAX;
-    uint64_t expires_ = never;
-};
 
 class Handshake {
 public:
@@ -49,7 +35,7 @@ private:
     Applications applications_;
     SysMgrCommand command_{};
     bool owes_answer_ = false;
-    Countdown timer_;
+    Deadline timer_;
 };
 
 } // namespace vireo

@@ -37,6 +37,7 @@ constexpr char message_on_fallback[] = "<nlsid=156>";
 constexpr LogCode report_fallback = 0x27010102;
 
 // What the system manager asks for, beyond its own reasons: levels of committed sessions.
+constexpr uint64_t second = 1000; // ms
 constexpr uint32_t reason_link = 3, reason_session = 4;
 constexpr uint32_t session_concerns_ipv4 = 2, protocol_restart = 4;
 
@@ -91,7 +92,7 @@ private:
     void obeyChange(const SysMgrCommand& command);
     void obeyStart(const SysMgrCommand& command);
 
-    Countdown dhcp_timer_, user_class_timer_, bootp_timer_, default_timer_, toggle_timer_;
+    Deadline dhcp_timer_, user_class_timer_, bootp_timer_, default_timer_, toggle_timer_;
     bool asks_printer_ = false;
     bool dhcp_runs_ = false, bootp_runs_ = false;
     int fallback_mode_ = fallback_by_sense;
@@ -142,11 +143,11 @@ void TcpManager::armDhcpTimer(uint32_t method) {
     switch (method) {
     case method_none:
     case method_default_ip:
-        return dhcp_timer_.start(alone ? 1 : 30);
+        return dhcp_timer_.setAfter(alone ? second : 30 * second);
     case method_bootp:
-        return dhcp_timer_.start(alone ? 1 : 300);
+        return dhcp_timer_.setAfter(alone ? second : 300 * second);
     case method_rarp:
-        return dhcp_timer_.start(alone ? 1 : 600);
+        return dhcp_timer_.setAfter(alone ? second : 600 * second);
     default:
         return;
     }
@@ -177,7 +178,7 @@ void TcpManager::startupSequence() {
     const bool may_fall_back = !word(key_address_obtained);
     const auto armFallback = [&](int mode) {
         fallback_mode_ = mode;
-        default_timer_.start(130);
+        default_timer_.setAfter(130 * second);
     };
 
     switch (method) {
@@ -196,15 +197,15 @@ void TcpManager::startupSequence() {
         break;
     case method_dhcp:
         user_class_timer_.cancel();
-        if (!word(key_user_class_ready)) user_class_timer_.start(5);
+        if (!word(key_user_class_ready)) user_class_timer_.setAfter(5 * second);
         startDhcp();
         if (word(key_dhcp_enabled) && may_fall_back) armFallback(static_cast<int>(word(key_default_ip)));
-        if (word(key_bootp_enabled)) bootp_timer_.start(300);
+        if (word(key_bootp_enabled)) bootp_timer_.setAfter(300 * second);
         address_methods.rarp.begin();
         break;
     case method_rarp:
         address_methods.rarp.begin();
-        if (!bootp_runs_) bootp_timer_.start(300);
+        if (!bootp_runs_) bootp_timer_.setAfter(300 * second);
         break;
     case method_auto_ip:
         tcpDefaultIPStart(fallback_auto_ip);
@@ -318,7 +319,7 @@ void TcpManager::onEvent(const Notification& event) {
         break;
     case key_mac_toggled:
         if (event.value != 1) break;
-        hears_link_ ? static_cast<void>(dmSetUint32(key_mac_toggled, 0)) : toggle_timer_.start(20);
+        hears_link_ ? static_cast<void>(dmSetUint32(key_mac_toggled, 0)) : toggle_timer_.setAfter(20 * second);
         break;
     case key_host_name:
     case key_domain_name:
@@ -349,17 +350,17 @@ void TcpManager::onEvent(const Notification& event) {
 
 void TcpManager::onTimers() {
     if (dhcp_timer_.takeExpiry()) {
-        if (!word(key_user_class_ready)) user_class_timer_.start(5);
+        if (!word(key_user_class_ready)) user_class_timer_.setAfter(5 * second);
         startDhcp();
     }
     if (user_class_timer_.takeExpiry() && !word(key_user_class_ready)) {
         askPrinterForUserClass();
-        user_class_timer_.start(5);
+        user_class_timer_.setAfter(5 * second);
     }
     if (bootp_timer_.takeExpiry()) startBootp();
     if (default_timer_.takeExpiry() && tcpDefaultIPStart(fallback_mode_) != 0) {
         logError(report_fallback, "no fall-back address could be set; trying again");
-        default_timer_.start(130);
+        default_timer_.setAfter(130 * second);
     }
     if (toggle_timer_.takeExpiry()) {
         const uint32_t method = word(key_method);
@@ -498,7 +499,7 @@ void TcpManager::run() {
     dmSetUint32(key_mac_toggled, 0);
 
     while (true) {
-        for (const Countdown* timer :
+        for (const Deadline* timer :
              {&dhcp_timer_, &user_class_timer_, &bootp_timer_, &default_timer_, &toggle_timer_})
             timer->addTo(*changes);
         handshake_.addTo(*changes);

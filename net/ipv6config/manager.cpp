@@ -41,7 +41,7 @@ enum Ipv6Status : uint32_t {
     status_manual_taken = 0x66
 };
 
-constexpr uint32_t time_for_routers = 15; // seconds: three questions, and what a router has after the last
+constexpr uint64_t time_for_routers = 15'000; // ms: three questions, and what a router has after the last
 
 bool isEnabled() {
     return dmGetUint32D(key_ipv6_state, 0) == 1;
@@ -111,7 +111,7 @@ private:
     Handshake handshake_{key_ipv6_manager_command, nullptr};
     bool has_started_ = false; // the start-up sequence ran: the interface takes addresses
     bool link_waits_ = false;  // it came up while the system manager led a change
-    Countdown old_network_timer_;
+    Deadline old_network_timer_;
     std::set<Ipv6Bytes> refused_; // too many routers' addresses, each said once
 } manager;
 
@@ -189,7 +189,7 @@ void Ipv6Manager::onLink() {
     } else if (has_started_) { // it may lead to another network now
         askRouters();
         dhcp_.linkIsBack();
-        old_network_timer_.start(time_for_routers);
+        old_network_timer_.setAfter(time_for_routers);
     } else if (!servicesMayUseIt()) {
         switchOn();
     }

@@ -1,8 +1,7 @@
 #pragma once
 
-// A time that comes once: for repetitions, pauses and random delays of the agents in these folders.
+// A time that comes once, and that a task waits for together with its events.
 
-#include "datastore/crypto.h"
 #include "datastore/waiter.h"
 #include "platform/task.h"
 
@@ -29,11 +28,5 @@ private:
     uint64_t at_ = 0;
     bool is_set_ = false;
 };
-
-inline uint32_t randomBelow(uint32_t limit) {
-    uint32_t word = 0;
-    randomBytes(&word, sizeof word);
-    return word % limit;
-}
 
 } // namespace vireo
