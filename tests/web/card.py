@@ -66,7 +66,7 @@ def ask(path, method="GET", headers={}, body=None, secure=False, port=None):
     try:
         connection.request(method, path, body, headers)
         return Answer(connection.getresponse())
-    except (http.client.HTTPException, ConnectionError, socket.timeout):
+    except (http.client.HTTPException, ConnectionError, socket.timeout, ssl.SSLError):
         return None
     finally:
         connection.close()
