@@ -16,7 +16,7 @@ namespace printer {
 
 namespace {
 
-constexpr int thread_level = 17; // as the printer's own
+constexpr int thread_level = 12; // as the printer's own
 
 // Null when the text is no address with a port.
 std::unique_ptr<addrinfo, void (*)(addrinfo*)> resolve(const std::string& text) {

@@ -10,7 +10,7 @@ using namespace backplane;
 
 namespace {
 
-constexpr int thread_level = 17; // as the card's print services, whose data it takes
+constexpr int thread_level = 12; // below the card's urgent tasks, above its idle ones
 constexpr uint64_t second = 1'000'000'000, tick = second / kernel::ticks_per_second;
 constexpr size_t most_finished_jobs = 1000;
 
