@@ -78,7 +78,7 @@ uint64_t ticks(uint32_t seconds) {
 WebServer* web_server;
 
 int ewaTaskStart() {
-    constexpr int priority = 70, stack = 0x10000;
+    constexpr int priority = 256, stack = 0x10000; // behind all others: visitors do not slow down a job
     return taskSpawn(
                "EmWebT", priority, 0, stack, +[] { (new WebServer)->run(); }) == -1
                ? -1
