@@ -42,6 +42,16 @@ int outcomeOfGet(const PmlMessage& reply) {
     return failsWith(reply.outcome == pml_no_such_object ? cPmlObjNotFound : cPmlObjError);
 }
 
+// A printer that was given up answers in the end, and then the next question may be on its way already.
+bool isForAnother(const PmlMessage& reply, const PmlMessage& request) {
+    constexpr uint8_t to_any_command = 0xFF;
+    if (reply.command == to_any_command) return false;
+    if (reply.command != (pml_reply | request.command)) return true;
+    return request.command != pml_get_next && reply.count > 0 &&
+           !std::equal(reply.object, reply.object + reply.count, request.object,
+                       request.object + request.count);
+}
+
 } // namespace
 
 // ------------------------------------------------------------------------------------------------ one exchange
@@ -76,10 +86,14 @@ int doPmlRequest(const PmlMessage& request, PmlMessage& reply) {
     int length = pmlGetMaxDgWriteSize(channel, datagram, sizeof datagram);
     if (length >= 0) length = pmlEncode(request, datagram, length);
     if (length >= 0) length = pmlWriteToBackplane(channel, request.time_out, length, datagram);
-    if (length >= 0) length = pmlReadFromBackplane(channel, request.time_out, sizeof datagram, datagram);
+    int result = -1;
+    do {
+        if (length >= 0) length = pmlReadFromBackplane(channel, request.time_out, sizeof datagram, datagram);
+        if (length >= 0) result = pmlDecode(datagram, length, reply);
+    } while (length >= 0 && result == 0 && isForAnother(reply, request));
     const int error = errno;
     close(channel);
-    return length < 0 ? failsWith(error) : pmlDecode(datagram, length, reply);
+    return length < 0 ? failsWith(error) : result;
 }
 
 bool snmpFillAccessRequest(PmlMessage& request, uint8_t command, const uint32_t* object, uint32_t count,

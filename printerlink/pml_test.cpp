@@ -113,19 +113,22 @@ TEST_F(PmlAccess, ReadsAndChangesThePrinter) {
     EXPECT_EQ(std::vector<uint32_t>(object, object + count), (std::vector<uint32_t>{1, 1, 1, 2}));
 }
 
-// A reply that comes too late must not answer the next question.
+// A reply that comes too late must not answer the next question, whether the printer is quicker or the task that asks.
 TEST_F(PmlAccess, SurvivesAPrinterThatAnswersLate) {
     constexpr uint32_t serial[] = {1, 1, 3, 3}, name[] = {1, 1, 3, 2};
-    char text[40] = "";
-    printer_->command("hold replies");
-    EXPECT_EQ(get(serial, text, sizeof text), -1);
-    EXPECT_EQ(errno, cPmlObjTimeout);
-    printer_->command("release");
-    ASSERT_GT(get(name, text, sizeof text), 0);
-    EXPECT_STREQ(text + 2, "Acme Model 9");
-    std::memset(text, 0, sizeof text);
-    ASSERT_GT(get(serial, text, sizeof text), 0);
-    EXPECT_STREQ(text + 2, "ACM9004217");
+    for (const int level : {kernel::highest_level, kernel::lowest_level}) {
+        kernel::setLevel(kernel::self(), level);
+        char text[40] = "";
+        printer_->command("hold replies");
+        EXPECT_EQ(get(serial, text, sizeof text), -1);
+        EXPECT_EQ(errno, cPmlObjTimeout);
+        printer_->command("release");
+        ASSERT_GT(get(name, text, sizeof text), 0);
+        EXPECT_STREQ(text + 2, "Acme Model 9");
+        std::memset(text, 0, sizeof text);
+        ASSERT_GT(get(serial, text, sizeof text), 0);
+        EXPECT_STREQ(text + 2, "ACM9004217");
+    }
 }
 
 TEST_F(PmlAccess, BringsTraps) {
