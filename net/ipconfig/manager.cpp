@@ -417,6 +417,7 @@ void TcpManager::obeyChange(const SysMgrCommand& command) {
     };
     if (command.reason == reason_mac_address) {
         giveUpAddress();
+        methods_must_start_ = true;
     } else if (command.reason == reason_protocol) {
         if (command.flags & protocol_ipv4 && !stackIsOn()) {
             const uint32_t method = word(key_method);
