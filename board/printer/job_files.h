@@ -58,6 +58,7 @@ public:
 private:
     bool open();
     bool write();
+    bool restoreRemoved();
     std::string hiddenPath() const;
 
     JobFolder& folder_;
