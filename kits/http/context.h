@@ -136,6 +136,7 @@ private:
     void takeOver(const char* url);
     void serveDocument(bool chosen);
     bool comesFromOurPages() const;
+    void leadToPage();
     void startForm(const Document& target);
     bool readBody();
     bool submit();
