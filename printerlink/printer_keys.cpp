@@ -146,7 +146,7 @@ int BpDataMgr::validateAtalkNameStringFunc(Key, const void* value) {
     const std::string_view name = static_cast<const char*>(value);
     const bool blank = !name.empty() && name.find_first_not_of(' ') == name.npos;
     if (name.size() <= longest_name && !blank && name.find_first_of("*:=@\xC5\r\n") == name.npos) return 0;
-    errno = error_dm_no_validator;
+    errno = error_dm_refused;
     return -1;
 }
 
