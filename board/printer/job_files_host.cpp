@@ -1,7 +1,5 @@
 #include "board/printer/job_files.h"
 
-#include "board/kernel/kernel.h"
-
 #include <cstdio>
 #include <cstdlib>
 #include <fcntl.h>
@@ -101,14 +99,6 @@ bool JobFile::open() {
 
 bool JobFile::flush() {
     if (!begun_) return true;
-    constexpr size_t much = 64 * 1024;
-    if (waiting_.size() <= much) return write();
-    bool is_written = false; // a slow disk must not stop the card
-    kernel::outside([&] { is_written = write(); });
-    return is_written;
-}
-
-bool JobFile::write() {
     if (!open()) return false;
     size_t written = 0;
     while (written < waiting_.size()) {
