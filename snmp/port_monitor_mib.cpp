@@ -12,7 +12,7 @@
 #include "settings/snmp.h"
 #include "settings/web_services.h"
 #include "snmp/access.h"
-#include "snmp/printer_proxy.h"
+#include "snmp/agent.h"
 #include "snmp/private_values.h"
 
 #include <algorithm>
