@@ -98,7 +98,7 @@ const char* FtpSession::receiveJob(PrintJob& job, std::vector<std::string>& stat
         }
         if (has_ended || !waiter_.canRead(data_.descriptor())) continue;
         last_data = tick64Get();
-        int length = piece;
+        int length = job_window;
         if (const ZbufId data = zbufSockRecv(data_.descriptor(), 0, &length)) {
             client_.sent(length);
             start.add(data, length);
