@@ -23,6 +23,9 @@ struct SOAP_ENV__Header;
 
 namespace soap_kit {
 
+// Called again and again while a long message is read. Who has tasks that share a processor lets the others run.
+inline void (*takeTurn)() = [] {};
+
 enum Version : short { version_1_1 = 1, version_1_2 = 2 };
 
 struct ContextEnd {
