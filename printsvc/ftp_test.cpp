@@ -139,8 +139,8 @@ TEST_F(Ftp, AnswersAsItShould) {
     seconds(1);
     EXPECT_TRUE(client.ended());
     FtpClient chatterbox;
-    EXPECT_EQ(chatterbox.says(std::string(5000, 'x')), "504 Comand length not supported.\r\n");
-    EXPECT_EQ(chatterbox.says("USER ann"), "331 Enter password.\r\n");
+    EXPECT_EQ(chatterbox.says(std::string(5000, 'x') + "\r\nUSER ann"), "504 Comand length not supported.\r\n");
+    EXPECT_EQ(chatterbox.reply(), "331 Enter password.\r\n");
 }
 
 TEST_F(Ftp, CallsAClientThatWantsIt) {

@@ -76,7 +76,7 @@ const char* FtpSession::receiveJob(PrintJob& job, std::vector<std::string>& stat
         if (!job.waitsForPrinter()) last_taken = tick64Get();
         const uint64_t end = waits ? 0 : idleDeadline(last_data);
         if (!has_ended && job.takesData()) waiter_.toRead(data_.descriptor());
-        waiter_.toRead(control_);
+        awaitCommands();
         waiter_.until(end);
         job.addTo(waiter_);
         waiter_.wait();
@@ -153,7 +153,7 @@ void FtpSession::waitForGoodbye() {
             if (strcasecmp(line_.c_str(), "QUIT") == 0) quit("");
             continue;
         }
-        waiter_.toRead(control_);
+        awaitCommands();
         waiter_.until(end);
         waiter_.wait();
         for (Notification change; waiter_.next(&change);) {
@@ -171,7 +171,7 @@ void FtpSession::receiveFirmware(int device) {
     for (;;) {
         const uint64_t end = idleDeadline(last_data);
         waiter_.toRead(data_.descriptor());
-        waiter_.toRead(control_);
+        awaitCommands();
         waiter_.until(end);
         waiter_.wait();
         for (Notification change; waiter_.next(&change);) {
