@@ -118,6 +118,12 @@ std::string tooLong(http::EwsContext* context, std::string_view text, size_t mos
                               std::to_string(most));
 }
 
+void refuseLostRow(http::EwsContext* context, std::string_view control, int label, int reason,
+                   std::initializer_list<LeftCell> cells) {
+    const auto isNew = [](const LeftCell& cell) { return !cell.typed.empty() && cell.typed != cell.shown; };
+    if (std::ranges::any_of(cells, isNew)) refuse(context, control, label, ztwebGetNlsStr(context, reason));
+}
+
 // ------------------------------------------------------------------------------------------------------------ a submit
 
 void refuseField(http::EwsContext* context, const FieldFacts& field, int error, std::string_view text,

@@ -140,6 +140,14 @@ inline void noteCell(http::EwsContext* context, const char* field, size_t row, i
     noteTyped(context, cellName(field, row).c_str(), std::to_string(number));
 }
 
+// Who takes an entry off a table, by its box or its name, may leave the rest of its row there. What was typed anew beside it would be
+// lost: then the row is refused.
+struct LeftCell {
+    std::string_view typed, shown;
+};
+void refuseLostRow(http::EwsContext* context, std::string_view control, int label, int reason,
+                   std::initializer_list<LeftCell> cells);
+
 // The caption of a button.
 #define SHOW_BUTTON(context, form, name, text)                                                                 \
     ((form).name = ofRequest(context, ztwebGetNlsStr(context, text)), (form).status.name |= http::field_served)
