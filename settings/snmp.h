@@ -15,6 +15,12 @@ enum SnmpAccess : uint32_t {
     snmp_old_versions_only = 4,
     snmp_old_versions_only_read = 5
 };
+constexpr bool hasVersion3(SnmpAccess access) {
+    return access <= snmp_version_3_only;
+}
+constexpr bool oldVersionsWrite(SnmpAccess access) {
+    return access == snmp_all_versions || access == snmp_old_versions_only;
+}
 inline constexpr Setting<SnmpAccess> key_snmp_access{0x880A0025};
 
 // Community names are secrets: they read as "SET" or as nothing.

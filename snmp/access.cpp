@@ -67,9 +67,7 @@ bool isAdmitted(const Packet& packet) {
     if (isLoopback(packet)) return true;
     if (!acceptsOldVersions()) return false;
     if (isRead(packet.type)) return mayRead(name);
-    const SnmpAccess access = key_snmp_access.get();
-    const bool read_only = access == snmp_old_versions_read || access == snmp_old_versions_only_read;
-    return !read_only && mayWrite(name) && passesAccessList(packet);
+    return oldVersionsWrite(key_snmp_access.get()) && mayWrite(name) && passesAccessList(packet);
 }
 
 } // namespace
@@ -87,7 +85,7 @@ bool acceptsOldVersions() {
 }
 
 bool acceptsVersion3() {
-    return key_snmp_access.get() < snmp_old_versions_only;
+    return hasVersion3(key_snmp_access.get());
 }
 
 bool admitsCommunity(const Packet& packet) {

@@ -162,13 +162,6 @@ namespace {
 
 constexpr char snmp_page[] = "/snmp_creds.html";
 
-bool oldVersionsWrite(SnmpAccess access) {
-    return access == snmp_all_versions || access == snmp_old_versions_only;
-}
-bool hasVersion3(SnmpAccess access) {
-    return access <= snmp_version_3_only;
-}
-
 constexpr Choice auth_algorithms[] = {{option::AuthPassphraseMD5, snmp_md5},
                                       {option::AuthPassphraseSHA1, snmp_sha}};
 constexpr Choice priv_algorithms[] = {{option::PrivPassphraseDES, snmp_des},

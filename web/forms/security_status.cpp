@@ -26,17 +26,17 @@ using namespace http;
 static uint32_t word(Key key) {
     return dmGetUint32D(key, 0);
 }
-static uint32_t snmpMode() {
-    return word(key_snmp_enabled) ? word(key_snmp_access) : 0;
+static SnmpAccess snmpMode() {
+    return SnmpAccess{word(key_snmp_enabled) ? word(key_snmp_access) : 0};
 }
 bool isSnmpv1v2RW() {
-    return snmpMode() == snmp_all_versions || snmpMode() == snmp_old_versions_only;
+    return oldVersionsWrite(snmpMode());
 }
 bool isSnmpv1v2ReadOnly() {
     return snmpMode() == snmp_old_versions_read || snmpMode() == snmp_old_versions_only_read;
 }
 bool isSnmpv3Enabled() {
-    return snmpMode() != 0 && snmpMode() <= snmp_version_3_only;
+    return snmpMode() != 0 && hasVersion3(snmpMode());
 }
 
 std::string getCurrentSecurityStatus(EwsContext* context) {
