@@ -70,10 +70,10 @@ struct EwaNetHandle {
     bool client_ended = false; // it sends no more
     bool is_over = false;      // the kit is done with it; only output is left
     bool is_broken = false;    // nor does that reach anybody
-    // Since when the client keeps us waiting, in ticks. The body of a request has the idle time once, however it drips. A print job
-    // or a file (`brings_file`) has it again as long as it gets on.
+    // Since when the client keeps us waiting, in ticks. The body of a request has the idle time once, however it drips. What
+    // brings a print job or a file (`takes_time`) has it again as long as it gets on.
     uint64_t idle_since;
-    bool brings_file = false;
+    bool takes_time = false;
     uint64_t last_request_at;       // ticks
     uint32_t idle_limit = 0;        // seconds, or 0
     bool stays_to_the_end = false;  // also when the applications stop
