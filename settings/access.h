@@ -6,8 +6,10 @@
 
 namespace vireo {
 
-struct AccessEntry { // words in network order
+struct AccessEntry { // words in network order; without a mask it is one host, too
     uint32_t address = 0, mask = 0xFFFFFFFF;
+
+    bool includes(uint32_t host) const { return mask ? ((host ^ address) & mask) == 0 : host == address; }
 };
 inline constexpr Setting<AccessEntry> key_access_list{
     0x9001103D}; // ten of them; the first with address 0 ends the list

@@ -48,8 +48,7 @@ bool qvUtilTcpValidateHost(uint32_t address) {
         AccessEntry entry;
         if (dmGetStruct(key_access_list, &entry, index) < 0) return false;
         if (entry.address == 0) return index == 0;
-        const uint32_t mask = entry.mask ? entry.mask : one_host;
-        if (((address ^ entry.address) & mask) == 0) return true;
+        if (entry.includes(address)) return true;
     }
     return false;
 }
