@@ -186,16 +186,17 @@ bool TcpTelnet::runSetting(const LineInput& input) {
     if (!tcpTelnetReplaceTMSession(writes)) return false;
     const int result = qvUtilTcpLineInterfaceSet(line_, input);
     if (result == 0) changed_ = true;
-    tellResult(result);
+    tellResult(result, *input.row);
     return true;
 }
 
-void TcpTelnet::tell(const char* message) {
+void TcpTelnet::tell(const char* message, const std::string& more) {
     sdprintf(terminal_, "\n %s\n", message);
+    if (!more.empty()) sdprintf(terminal_, " %s\n", more.c_str());
     if (!in_menus_) sdprintf(terminal_, "\n %s", usage_hint);
 }
 
-void TcpTelnet::tellResult(int result) {
+void TcpTelnet::tellResult(int result, const qvLoamOpt& row) {
     switch (result) {
     case 0:
         if (!line_.note.empty()) sdprintf(terminal_, "\n %s\n", line_.note.c_str());
@@ -220,7 +221,8 @@ void TcpTelnet::tellResult(int result) {
     case line_built_in_queue:
         return tell("Built in Queues cannot be deleted");
     default:
-        return tell("Invalid value, please try again");
+        return tell("Invalid value, please try again",
+                    *row.help ? std::string(row.keyword()) + ": " + row.help : "");
     }
 }
 

@@ -31,8 +31,8 @@ private:
     Outcome leave();
     bool runSetting(const LineInput& input); // false when the session is lost
     bool mayEndSnmp(const LineInput& input);
-    void tellResult(int result);
-    void tell(const char* message);
+    void tellResult(int result, const qvLoamOpt& row);
+    void tell(const char* message, const std::string& more = "");
 
     bool tcpTelnetReplaceTMSession(uint32_t configurator); // false when another front end is writing
     void endSession();

@@ -84,6 +84,7 @@ TEST_F(Telnet, WrongLinesSayWhatIsWrong) {
     const char *invalid = "Invalid value, please try again", *unknown = "Invalid command, please try again";
     const std::pair<const char*, const char*> lines[] = {
         {"idle-timeout 3601", invalid},
+        {"idle-timeout 3601", " idle-timeout: integer (1..3600) seconds, 0 to disable"},
         {"idle-timeout", invalid},
         {"idle-timeout 3 4", invalid},
         {"ttl-slp 16", invalid},
