@@ -77,7 +77,7 @@ TEST_F(FrontPanel, ChangesASettingWhenItIsSaved) {
     ask(open);
     EXPECT_THAT(ask(title).text, StartsWith("title=\"ORVANE MENU\", elements="));
     openPage("TCP/IP");
-    const std::string timeout = idOf("Idle Timeout");
+    const std::string timeout = idOf("Idle Timeout (s)");
     EXPECT_EQ(ask(set, timeout + ", value=3601").flags & 8, 8) << "beyond its range";
     EXPECT_THAT(ask(set, timeout + ", value=42").text, HasSubstr("type=uint32, value=42, min=0, max=3600"));
     EXPECT_EQ(ask(set, idOf("Host Name") + ", value=\"a b\"").flags & 8, 8) << "no character of a name";
@@ -89,7 +89,7 @@ TEST_F(FrontPanel, ChangesASettingWhenItIsSaved) {
 
     ask(open);
     openPage("TCP/IP");
-    ask(set, idOf("Idle Timeout") + ", value=1");
+    ask(set, idOf("Idle Timeout (s)") + ", value=1");
     ask(close);
     EXPECT_EQ(key_idle_timeout.get(), 42u);
 }
@@ -138,7 +138,7 @@ TEST_F(FrontPanel, WaitsForWhoeverWritesAndIsToldWhenHeGoesOn) {
     const TmSession other = tmOpenSession(source_web | session_read_write, &error);
     ask(open);
     openPage("TCP/IP");
-    const std::string timeout = idOf("Idle Timeout");
+    const std::string timeout = idOf("Idle Timeout (s)");
     const uint64_t start = tick64Get();
     EXPECT_EQ(ask(set, timeout + ", value=5").flags & 8, 8);
     EXPECT_NEAR(double(tick64Get() - start), 300, 20);
@@ -196,7 +196,7 @@ TEST_F(FrontPanel, GivesProgramsItsMenuAsXml) {
     const uint32_t session = loadBig32(&answers[4]);
     EXPECT_EQ(request(3, session, ""), 2);
     EXPECT_EQ(request(5, session, ""), 0);
-    const size_t at = answers.find("<label>Idle Timeout</label>"), id = answers.rfind("elem id=\"", at) + 9;
+    const size_t at = answers.find("<label>Idle Timeout (s)</label>"), id = answers.rfind("elem id=\"", at) + 9;
     const std::string handle = answers.substr(id, answers.find('"', id) - id);
     EXPECT_EQ(request(7, session, "<elem id=\"" + handle + "\"><value>0x10</value></elem>"), 0);
     EXPECT_THAT(answers, HasSubstr("<value>16</value>"));
@@ -214,7 +214,7 @@ TEST_F(FrontPanel, NobodyLocksTheDeviceByWalkingAway) {
     MenuSessions sessions(full_menu);
     FlexMenuSession* session = sessions.find(sessions.open());
     const auto report = session->commandXML(FlexMenuCmd::xml_menu, "");
-    const size_t at = report->find("<label>Idle Timeout</label>"), id = report->rfind("elem id=\"", at) + 9;
+    const size_t at = report->find("<label>Idle Timeout (s)</label>"), id = report->rfind("elem id=\"", at) + 9;
     EXPECT_TRUE(session->commandXML(FlexMenuCmd::xml_set, "<elem id=\"" +
                                                               report->substr(id, report->find('"', id) - id) +
                                                               "\"><value>1</value></elem>"));
