@@ -185,6 +185,8 @@ TEST_F(PrintedPages, KeepLettersOfOtherLanguages) {
     constexpr int korean = 20;
     EXPECT_THAT(job(page_pcl, "준비", korean), HasSubstr("준비"));
     EXPECT_THAT(job(page_pcl, "Prêt", language_french), HasSubstr("Pr\xC1t"));
+    EXPECT_THAT(job(page_postscript, "État\u00A0:", language_french),
+                AllOf(HasSubstr("(\xDCtat\xA0:)"), HasSubstr("Encoding 160 /space put")));
 }
 
 // 250 bytes of anything, which end neither a text nor the job.

@@ -28,6 +28,15 @@ std::string addressText(uint32_t address) {
     return text;
 }
 
+// Between a label and its value. In French a blank belongs to it.
+std::string colonIn(int language) {
+    return nlsGetString(text_colon, language);
+}
+
+int roomBehind(std::string_view label, int width, int language) {
+    return width - widthOf(label, language) - widthOf(colonIn(language), language);
+}
+
 std::string blanks(int count) {
     return std::string(size_t(std::max(count, 0)), ' ');
 }
@@ -39,10 +48,10 @@ std::string formatColumnText(std::string label, std::string value, int width, in
     label = cutToWidth(std::move(label), width, language);
     value = cutToWidth(std::move(value), width, language);
     if (label.empty()) return value + blanks(width - widthOf(value, language));
-    const int room = width - widthOf(label, language) - 1;
+    const int room = roomBehind(label, width, language);
     if (room <= 0) return label + blanks(width - widthOf(label, language));
     value = cutToWidth(std::move(value), room, language);
-    return label + ":" + blanks(room - widthOf(value, language)) + value;
+    return label + colonIn(language) + blanks(room - widthOf(value, language)) + value;
 }
 
 std::string formatTitle(std::string_view title, int width, int language) {
@@ -86,7 +95,7 @@ void SectionText::addLine(std::string label, std::string value) {
 void SectionText::addFitting(std::string name, std::string_view short_label, std::string value) {
     constexpr char more[] = "...";
     value = printable(value);
-    const auto room = [&] { return width_ - widthOf(name, language_) - 2; };
+    const auto room = [&] { return roomBehind(name, width_, language_) - 1; };
     if (widthOf(value, language_) > room() && !short_label.empty()) name = short_label;
     if (widthOf(value, language_) > room()) value = cutToWidth(value, room() - 3, language_) + more;
     addLine(name, value);
@@ -96,7 +105,7 @@ void SectionText::addWrapped(int label, std::string value, Keep keep) {
     constexpr char cut[] = "<<";
     const std::string name = string(label);
     value = printable(value);
-    const std::string first = cutToWidth(value, width_ - widthOf(name, language_) - 2, language_);
+    const std::string first = cutToWidth(value, roomBehind(name, width_, language_) - 1, language_);
     std::string rest = value.substr(first.size());
     if (keep == Keep::end && widthOf(rest, language_) > width_) {
         while (widthOf(rest, language_) > width_ - 2)
