@@ -57,9 +57,8 @@ std::string getCurrentSecurityStatus(EwsContext* context) {
 
 std::string tlsVersionsText(uint32_t versions) {
     std::string text;
-    for (const auto& [bit, name] :
-         {std::pair{tls_1_0, "TLS 1.0 "}, {tls_1_1, "TLS 1.1 "}, {tls_1_2, "TLS 1.2"}})
-        if (versions & bit) text += name;
+    for (const auto& [bit, name] : {std::pair{tls_1_0, "TLS 1.0"}, {tls_1_1, "TLS 1.1"}, {tls_1_2, "TLS 1.2"}})
+        if (versions & bit) text.append(text.empty() ? "" : ", ").append(name);
     return text;
 }
 
