@@ -200,9 +200,10 @@ bool hasSupply() {
 int supplyLevel() {
     return printerFacts().supply_level;
 }
-std::string supplyName(EwsContext* context) {
+std::string supplyName(EwsContext* context) { // in the printer's words for who reads its language
     const std::string& name = printerFacts().supply_name;
-    return name.empty() ? ztwebGetNlsStr(context, text_web_toner) : name;
+    const bool is_readable = ewaGetLang(context) == resolveLanguage(language_printer);
+    return name.empty() || !is_readable ? ztwebGetNlsStr(context, text_web_toner) : name;
 }
 
 std::string pagesPrinted() {
