@@ -143,6 +143,12 @@ std::string refreshAddress(EwsContext* context) {
     return address.empty() ? "" : "; url=" + address;
 }
 
+// The page then has its address alone in the browser's history: that of the form, which leads back to it. The answer itself cannot be
+// somewhere else, since what was changed may take the card off the network, or ask for another password.
+bool answersForm(EwsContext* context) {
+    return ewsContextMethod(context) == Method::post;
+}
+
 // ------------------------------------------------------------------------------------------------------- the masthead
 
 std::string printerName(EwsContext* context) {

@@ -18,6 +18,7 @@ std::string pageHeading(http::EwsContext* context);
 std::string pageLanguage(http::EwsContext* context);
 uint32_t refreshSeconds(http::EwsContext* context);
 std::string refreshAddress(http::EwsContext* context); // "; url=/page.html", or ""
+bool answersForm(http::EwsContext* context); // then the browser's Back button would ask to send the form again
 
 std::string printerName(http::EwsContext* context);
 std::string deviceLine(http::EwsContext* context); // "print-7 / 192.0.2.17 / Acme Model 9"
