@@ -68,14 +68,40 @@ PortSpan spanOf(const PmPorts& ports) {
     }
 }
 
-std::vector<ServicePorts> loadServices(const Level& level, int row) {
+// Clients that don't leave their port to the stack, and the ports of their servers.
+constexpr struct {
+    uint16_t server, client;
+} fixed_ports[] = {{53, 53},   {67, 68},   {68, 68},
+                   {123, 123}, {137, 137}, {137, 11137}, // the printer's own
+                   {427, 427}, {547, 546}, {5353, 5353}};
+
+// A client hears its servers at ports for clients only. Otherwise whoever sends from a server's port would reach every service of
+// the card.
+void addClient(uint8_t protocol, PortSpan servers, std::vector<ServicePorts>* services) {
+    services->push_back({protocol, {ports_for_clients.first, ports_for_clients.last}, servers});
+    for (const auto& [server, client] : fixed_ports)
+        if (protocol != pm_tcp && servers.has(server))
+            services->push_back({pm_udp, {client, client}, {server, server}});
+}
+
+// A client of any port; but any protocol from anywhere to anywhere is simply everything.
+bool isClient(const PmService& service) {
+    return service.role == pm_client && service.local.kind == pm_any_port &&
+           (service.protocol != pm_any_protocol || service.remote.kind != pm_any_port);
+}
+
+std::vector<ServicePorts> loadServices(const Level& level, int row, bool allows) {
     std::vector<ServicePorts> services;
     PmServicePolicy stored;
     if (!readRow(0, level.service_templates, row, &stored)) return services;
     for (const int member : stored.members) {
         PmService service;
-        if (member != pm_none && readRow(0, level.services, member, &service) && service.name[0])
-            services.push_back({uint8_t(service.protocol), spanOf(service.local), spanOf(service.remote)});
+        if (member == pm_none || !readRow(0, level.services, member, &service) || !service.name[0]) continue;
+        const auto protocol = uint8_t(service.protocol);
+        if (allows && isClient(service))
+            addClient(protocol, spanOf(service.remote), &services);
+        else
+            services.push_back({protocol, spanOf(service.local), spanOf(service.remote)});
     }
     return services;
 }
@@ -83,7 +109,7 @@ std::vector<ServicePorts> loadServices(const Level& level, int row) {
 FilterRule loadRule(const Level& level, const PmRule& stored) {
     FilterRule rule{.allows = stored.action == pm_allow};
     if (stored.addresses != pm_none) rule.addresses = loadAddresses(level, stored.addresses);
-    if (stored.services != pm_none) rule.services = loadServices(level, stored.services);
+    if (stored.services != pm_none) rule.services = loadServices(level, stored.services, rule.allows);
     return rule;
 }
 

@@ -52,7 +52,7 @@ class PacketFilter {
 public:
     static constexpr int slots = 25;
 
-    static constexpr int most_services = 128; // different ones, of all rules together
+    static constexpr int most_services = 256; // different ones, of all rules together
 
     void setRule(int slot, const FilterRule& rule); // the lowest slot is tried first
 

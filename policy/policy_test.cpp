@@ -62,9 +62,10 @@ struct Edit {
             EXPECT_EQ(pmAddRuleTemplate(session.handle(), int(kind) - 1, kind, default_action), 0);
     }
     // Returns the row of a template with one service.
-    int service(const char* name, uint32_t protocol, uint32_t port) {
-        EXPECT_GE(pmAddCustomService(session.handle(), name, pm_server, port, port, 0, 0, protocol, pm_of_user),
-                  0);
+    int service(const char* name, uint32_t protocol, uint32_t port, uint32_t role = pm_server) {
+        const uint32_t own = role == pm_server ? port : 0, peers = port - own;
+        EXPECT_GE(
+            pmAddCustomService(session.handle(), name, role, own, own, peers, peers, protocol, pm_of_user), 0);
         PmServicePolicy row = freeServiceTemplate();
         row.word = pm_user_defined;
         std::snprintf(row.name, sizeof row.name, "%s template", name);
@@ -188,6 +189,31 @@ TEST_F(Policy, WhatTheNetworkLivesOnPassesADefaultThatDrops) {
     EXPECT_FALSE(passes(udp, 5353, 5353, server, group));
     EXPECT_FALSE(passes(udp, 68, 67, server, own_address));
     EXPECT_TRUE(passes6(135));
+}
+
+TEST_F(Policy, AnAllowedClientHearsItsServersAndOpensNoService) {
+    begin();
+    {
+        Edit edit(pm_drop);
+        edit.rule(pm_allow, 12, pm_none, edit.service("Names", pm_udp, 53, pm_client));
+        edit.rule(pm_allow, 11, pm_none, edit.service("Long names", pm_tcp, 53, pm_client));
+        edit.rule(pm_allow, 10, pm_none, edit.service("Neighbours", pm_udp, 137, pm_client));
+        EXPECT_EQ(edit.commit(), 0);
+    }
+    for (const uint8_t protocol : {udp, tcp}) {
+        EXPECT_TRUE(passes(protocol, ports_for_clients.first, 53));
+        EXPECT_TRUE(passes(protocol, ports_for_clients.last, 53));
+        for (const uint16_t port : {80, 161, 5353, 9100})
+            EXPECT_FALSE(passes(protocol, port, 53)) << port;
+    }
+    EXPECT_TRUE(passes(udp, 137, 137)) << "this client has a port of its own";
+    EXPECT_FALSE(passes(udp, 137, 53));
+    {
+        Edit edit(pm_allow);
+        edit.rule(pm_drop, 12, pm_none, edit.service("Other names", pm_udp, 53, pm_client));
+        EXPECT_EQ(edit.commit(), 0);
+    }
+    EXPECT_FALSE(passes(udp, 161, 53)) << "what is forbidden stays so at any port";
 }
 
 // The device's own rules name its subnet.

@@ -2,6 +2,7 @@
 
 #include "kits/netstack/stack.h"
 #include "net/sockets/ip_sockets.h"
+#include "net/sockets/service_ports.h"
 #include "net/stack/hooks.h"
 
 #include <cstring>
@@ -45,8 +46,8 @@ SocketMaker ipSockLibInit() {
 }
 
 uint16_t randomPort() {
-    constexpr uint32_t first = 49152, count = 65536 - first;
-    return uint16_t(first + netstack::random() % count);
+    constexpr PortRange ports = ports_for_clients;
+    return uint16_t(ports.first + netstack::random() % (ports.last - ports.first + 1));
 }
 
 int zt_check_stack_state(Socket& socket, const sockaddr* address) {
