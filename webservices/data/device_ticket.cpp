@@ -214,7 +214,7 @@ Element DeviceTicket::rules() {
     for (int row = 1; row < pm_rule_rows && readRow(key_policy_rules, row, &rule) && rule.action != pm_unused;
          ++row) {
         Element entry{.name = "ipsec:PolicyRule"};
-        entry.add("dd:RulePrecedence", std::to_string(rule.order));
+        entry.add("dd:RulePrecedence", std::to_string(rule.order - default_rules));
         addWord(entry, "dd:RuleStatus", rule_state_words, rule.state);
         addWord(entry, "dd:RuleType", rule_kind_words, rule.kind);
         PmIdPolicy addresses;

@@ -208,7 +208,7 @@ void PolicyEdit::storeRule(const NamedRule& given) {
     PmRule record = given.rule;
     if (record.kind == 1 || record.kind == 2 || record.kind == default_rule_kind) return;
     const std::string number = std::to_string(record.order);
-    record.order += 2; // above the default rules
+    record.order += default_rules;
     record.addresses = rowOf(address_rows_, given.addresses);
     record.services = rowOf(template_rows_, given.services);
     store(key_policy_rules, record, "rule", number);
