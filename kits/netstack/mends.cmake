@@ -108,3 +108,20 @@ mend(core/tcp.c "mtu = outif->mtu;" "mtu = netstackPacketSize(outif, ip_2_ip4(de
 mend(core/tcp_in.c
     "if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {"
     "if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd + 1)) {")
+
+# Who says that a packet is too big for its way makes packets smaller, and none smaller than IPv6 allows: pieces without content
+# would be sent for ever.
+mend(core/ipv6/nd6.c "(u16_t)LWIP_MIN(pmtu, 0xFFFF);"
+    "(u16_t)LWIP_MAX(LWIP_MIN(pmtu, nd6_get_destination_mtu(&destination_address, inp)), IP6_MIN_MTU_LENGTH);")
+
+# Only the router that is on a packet's way leads it another one.
+mend(core/ipv6/nd6.c [=[
+    /* Create an aligned, zoned copy of the target address. */
+    ip6_addr_copy_from_packed(target_address, redir_hdr->target_address);]=] [=[
+    if (!ip6_addr_cmp(ip6_current_src_addr(), &destination_cache[dest_idx].next_hop_addr)) {
+      pbuf_free(p);
+      ND6_STATS_INC(nd6.proterr);
+      ND6_STATS_INC(nd6.drop);
+      return;
+    }
+    ip6_addr_copy_from_packed(target_address, redir_hdr->target_address);]=])

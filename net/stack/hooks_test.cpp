@@ -163,6 +163,33 @@ TEST_F(HooksTest, AnswersOverIpv6LeaveFromTheAddressThatWasAsked) {
     }
 }
 
+// "Too big" must not make pieces without content, which would be sent for ever; and a stranger is no router.
+TEST_F(HooksTest, NobodyNarrowsOrTurnsTheWayOfAnIpv6Packet) {
+    const Ipv6Bytes own = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 3},
+                    stranger = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 66};
+    Ipv6Address address;
+    std::copy(own.begin(), own.end(), address.address);
+    ASSERT_EQ(ipv6Add(test_interface, address), 0);
+    taskDelay(5 * kernel::ticks_per_second); // nobody else has it
+    const auto hear = [&](const Ipv6Bytes& from, const Bytes& message) {
+        put(ethernetFrame(ipv6_type, icmpv6(from, own, message)));
+    };
+    const auto bytes = [](const Ipv6Bytes& address) { return Bytes(address.begin(), address.end()); };
+    const Bytes ping = Bytes{128, 0, 0, 0} + Bytes(100), station = {1, 1},
+                new_station = {2, 1, 2, 0, 0, 0, 0, 66};
+    hear(peer_ipv6, Bytes{135, 0, 0, 0, 0, 0, 0, 0} + bytes(own) + station + peer_station);
+    hear(peer_ipv6, ping);
+    const std::vector<Bytes> before = sent();
+    ASSERT_FALSE(before.empty());
+
+    hear(stranger, Bytes{2, 0, 0, 0, 0, 0, 0, 48} + ipv6Packet(udp, own, peer_ipv6, Bytes(8)));
+    hear(stranger, Bytes{137, 0, 0, 0, 0, 0, 0, 0} + bytes(stranger) + bytes(peer_ipv6) + new_station);
+    hear(peer_ipv6, ping);
+    const std::vector<Bytes> after = sent();
+    ASSERT_EQ(after.size(), 1u);
+    EXPECT_EQ(after[0], before.back());
+}
+
 // --------------------------------------------------------------------------------------------------- checksums
 
 TEST_F(HooksTest, OnlySoundPacketsComeThrough) {
