@@ -52,7 +52,8 @@ private:
 
     int socket_ = -1;
     bool uses_secondary_ = false;
-    int requests_ = 0; // without an answer
+    int requests_ = 0;           // without an answer
+    uint32_t server_ = any_ipv4; // that was asked last
     Update updates_[2];
     Deadline watchdog_, silence_;
 };
@@ -105,6 +106,7 @@ void DdnsService::DdnsSendUpdateRequest() {
     }
     if (!server) return closeSocket();
 
+    server_ = server;
     uint8_t mac[6] = {};
     tcpGetMACAddr(mac);
     const sockaddr_in to = ipv4Address(server, dns_port);
@@ -123,8 +125,11 @@ void DdnsService::DdnsSendUpdateRequest() {
 void DdnsService::DdnsProcessUpdateResponse() {
     constexpr uint16_t response_to_update = 0xA800, result_mask = 0xF;
     uint8_t answer[512];
-    const int length = recv(socket_, answer, sizeof answer, 0);
-    if (length < 12) return;
+    sockaddr_in from;
+    int from_length = sizeof from;
+    const int length =
+        recvfrom(socket_, answer, sizeof answer, 0, reinterpret_cast<sockaddr*>(&from), &from_length);
+    if (length < 12 || from.sin_addr != server_) return;
     silence_.setAfter(silence);
     const uint16_t id = loadBig16(answer), flags = loadBig16(answer + 2);
     Update* update = id == updates_[0].id ? &updates_[0] : id == updates_[1].id ? &updates_[1] : nullptr;

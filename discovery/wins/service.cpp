@@ -73,7 +73,7 @@ private:
     WinsOperation operation_ = wins_registration;
     bool uses_secondary_ = false, is_registered_ = false;
     int requests_ = 0;
-    uint16_t xid_ = 0;
+    std::optional<uint16_t> xid_; // of the request that awaits its answer
     uint32_t ttl_ = 0;
     Request last_;
     std::string registered_name_;
@@ -136,7 +136,7 @@ void WinsService::nameSendRequestPkt() {
     if (request == last_ && own.name == registered_name_) return;
     last_ = request;
     xid_ = static_cast<uint16_t>(randomBelow(0x10000) + 256 * own.mac[5]);
-    send(winsRequest(xid_, operation_, own), ipv4Address(server, wins_port));
+    send(winsRequest(*xid_, operation_, own), ipv4Address(server, wins_port));
     if (operation_ == wins_registration && requests_ == 0) {
         cancelTimers();
         registered_name_.clear();
@@ -176,7 +176,7 @@ void WinsService::winsHandleWatchDog() {
 }
 
 void WinsService::processResponsePkt(const WinsMessage& response, const sockaddr_in& from) {
-    if (response.xid != xid_ || last_.name.empty()) return;
+    if (response.xid != xid_ || from.sin_addr != last_.server) return;
     if (response.operation == wins_wait) {
         cancelTimers();
         wack_.setAfter(std::clamp(response.ttl, shortest_wait, longest_wait) * second);
@@ -184,6 +184,7 @@ void WinsService::processResponsePkt(const WinsMessage& response, const sockaddr
     if (response.operation != wins_registration_answer) return;
 
     cancelTimers();
+    xid_.reset();
     requests_ = 0;
     const std::string name = last_.name.substr(0, last_.name.find_last_not_of(std::string_view(" \0", 2)) + 1);
     const std::string server = dottedForm(from.sin_addr);
