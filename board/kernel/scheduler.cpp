@@ -257,7 +257,8 @@ static void sayThatNothingCanHappen() {
 
 // Nobody is ready: passes the time until somebody is, or until something came from outside.
 void Scheduler::idle() {
-    watchForAMoment([] { return doorbell.rung.load(std::memory_order_relaxed); });
+    if (!clockJumps() || doorbell.clock_holders.load() > 0) // else there is nothing to wait for but time
+        watchForAMoment([] { return doorbell.rung.load(std::memory_order_relaxed); });
     doorbell.idling.store(true);
     if (!doorbell.rung.load()) {
         if (!clockJumps()) {
