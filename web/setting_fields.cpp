@@ -141,6 +141,11 @@ void refuseField(http::EwsContext* context, const FieldFacts& field, int error, 
            reason ? hint(context, reason, field.key) : ztwebGetNlsStr(context, text_web_cannot_be));
 }
 
+void tellRestStays(http::EwsContext* context, int label) {
+    addResult(context, Outcome::warn, ztwebGetNlsStr(context, label),
+              ztwebGetNlsStr(context, text_web_rest_stays));
+}
+
 void noteTyped(http::EwsContext* context, const char* control, std::string text) {
     http::ewsContextNetHandle(context)->page.typed[control] = std::move(text);
 }

@@ -77,6 +77,9 @@ enum class IfOwned { stays, refuses_page };
 void refuseField(http::EwsContext* context, const FieldFacts& field, int error, std::string_view text = "",
                  IfOwned owned = IfOwned::stays);
 
+// Says that what was typed beside a switch that is off was not taken.
+void tellRestStays(http::EwsContext* context, int label);
+
 // The options of a list that is made at run time, for its select callback: `return nextOption(list, option, iteration);` with
 // the list made anew when `iteration` is null.
 struct ListOption {

@@ -244,6 +244,9 @@ private:
         for (const char* typed : {form_.getcomm, form_.confgetcomm})
             if (maskOf(key_get_community) != typed)
                 return refuseIt("getcomm", text_web_get_community, text_web_needs_write);
+        if (form_.diskandor == key_default_community_enabled.get())
+            addResult(context_, Outcome::warn, ztwebGetNlsStr(context_, text_web_no_default_community),
+                      ztwebGetNlsStr(context_, text_web_needs_write));
     }
 
     bool stageAccount() {
@@ -263,6 +266,7 @@ private:
         const bool is_other = *form_.username && key_snmp_user.get() != form_.username;
         if (is_other || is_new(form_.authPassphrase) || is_new(form_.privacyPassphrase))
             refuseIt("username", text_web_proxy_user, text_web_needs_version_3);
+        if (hasChanges(algorithms, form_)) tellRestStays(context_, text_web_snmp3);
         return false;
     }
 

@@ -19,11 +19,6 @@ namespace vireo {
 
 using namespace http;
 
-static void tellRestStays(EwsContext* context, int protocol) {
-    addResult(context, Outcome::warn, ztwebGetNlsStr(context, protocol),
-              ztwebGetNlsStr(context, text_web_rest_stays));
-}
-
 // ------------------------------------------------------------------------------------------------------------- DLC/LLC
 
 static constexpr SettingField<DLCForm> dlc[] = {

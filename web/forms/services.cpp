@@ -227,12 +227,20 @@ void* ewaFormSelect_priorityService(EwsContext* context, EwsOption* option, void
     return nextOption(list, option, iteration);
 }
 
+// Browsers send the first entry when none is selected: the present one may be a queue, and LPD off.
+static int32_t shownFirstService(EwsContext* context) {
+    const std::vector<ListOption> list = servicesOfMdns(context);
+    const auto present = std::ranges::find_if(list, &ListOption::selected);
+    return present == list.end() ? list.front().value : present->value;
+}
+
 static void stageFirstService(EwsContext* context, const AppForm& form, SessionValues& session) {
     if (!hasSetting(key_mdns_service_configured) || !(form.status.priorityService & field_posted)) return;
+    if (form.priorityService == shownFirstService(context)) return;
     const auto wanted = static_cast<uint32_t>(form.priorityService);
     const bool raw = key_raw_port_enabled.get(), lpd = key_lpd_enabled.get();
-    if (!form.M_DNS || !form.M_IPV4 || !(raw || lpd) || wanted == dmGetUint32D(key_mdns_service, 0)) return;
-    if (!key_mdns_enabled.get() || !key_ipv4_multicast.get() || (wanted == 1 && !raw) || (wanted == 3 && !lpd))
+    const bool has_mdns = form.M_DNS && form.M_IPV4 && key_mdns_enabled.get() && key_ipv4_multicast.get();
+    if (!has_mdns || !(raw || lpd) || (wanted == 1 && !raw) || (wanted == 3 && !lpd))
         addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_first_service),
                   ztwebGetNlsStr(context, text_web_first_stays));
     else if (session.set(key_mdns_service_configured, wanted) < 0)

@@ -170,7 +170,8 @@ static void stageManualIpv6(EwsContext* context, const TCPv6Form& form, SessionV
     const bool is_prefix = error == std::errc() && stop == end && wanted.prefixLength <= 128;
     if (!is_prefix)
         refuse(context, "Prefix_length", text_web_prefix_length, ztwebGetNlsStr(context, text_web_prefix_bad));
-    const bool is_address = ipv6FromText(form.Manual_Ipv6, wanted.address);
+    const bool is_missing = form.Ipv6_Manual && !*form.Manual_Ipv6 && ipv6Text(present.address).empty();
+    const bool is_address = !is_missing && ipv6FromText(form.Manual_Ipv6, wanted.address);
     if (is_address && !std::memcmp(&wanted, &present, sizeof wanted)) return;
     const bool is_known =
         std::memcmp(wanted.address, present.address, sizeof wanted.address) && isOneOfOurs(wanted.address);
