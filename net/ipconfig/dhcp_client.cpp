@@ -179,6 +179,9 @@ void DhcpClient::requestTimedOut() {
 }
 
 void DhcpClient::onAnswerToRequest(const DhcpMessage& message) {
+    // The others have only heard that they were not chosen.
+    const uint32_t chosen = offer_->address(dhcp_option::server);
+    if (message.has(dhcp_option::server) && message.address(dhcp_option::server) != chosen) return;
     if (message.type() == dhcp_nak) {
         host_.clear(status_dhcp_refused);
         host_.clear(status_lease_too_short);

@@ -30,7 +30,7 @@ struct DhcpClientTest : testing::Test, DhcpHost {
     std::set<uint32_t> warnings;
     std::vector<std::string> events;
     int losses = 0, leases = 0;
-    bool server_is_there = true, answers_requests = true, address_is_taken = false;
+    bool server_is_there = true, answers_requests = true, address_is_taken = false, another_refuses = false;
     uint32_t lease_time = 3600, t1 = 0, t2 = 0;
     int answer_to_request = dhcp_ack;
 
@@ -51,13 +51,13 @@ struct DhcpClientTest : testing::Test, DhcpHost {
     void clear(uint32_t status) override { warnings.erase(status); }
     void report(const char* event) override { events.emplace_back(event); }
 
-    std::vector<uint8_t> reply(int type, uint32_t transaction) {
+    std::vector<uint8_t> reply(int type, uint32_t transaction, uint32_t server = server_address) {
         DhcpMessage head;
         head.transaction = transaction;
         std::memcpy(head.mac, address, 6);
         DhcpWriter message;
         message.addNumber(dhcp_option::message_type, static_cast<uint32_t>(type), 1);
-        message.addAddress(dhcp_option::server, server_address);
+        message.addAddress(dhcp_option::server, server);
         message.addNumber(dhcp_option::lease_time, lease_time, 4);
         if (t1) message.addNumber(dhcp_option::renewal_time, t1, 4);
         if (t2) message.addNumber(dhcp_option::rebinding_time, t2, 4);
@@ -67,20 +67,24 @@ struct DhcpClientTest : testing::Test, DhcpHost {
         return bytes;
     }
 
-    std::vector<uint8_t> pending; // the server's answer: it arrives after the call that sent the question
+    std::vector<std::vector<uint8_t>> pending; // answers: they arrive after the call that sent the question
     bool send(const std::vector<uint8_t>& message, uint32_t, uint32_t destination) override {
         EXPECT_GE(message.size(), 300u);
         const int type = message[242];
         sent.push_back({time, type, destination, loadLittle32(&message[12])});
+        const uint32_t transaction = loadBig32(&message[4]);
+        if (another_refuses && type == dhcp_request)
+            pending.push_back(reply(dhcp_nak, transaction, ipv4(10, 0, 0, 9)));
         if (server_is_there && (type == dhcp_discover || (type == dhcp_request && answers_requests)))
-            pending = reply(type == dhcp_discover ? dhcp_offer : answer_to_request, loadBig32(&message[4]));
+            pending.push_back(reply(type == dhcp_discover ? dhcp_offer : answer_to_request, transaction));
         return true;
     }
     void run(int64_t seconds) {
         const int64_t end = time + seconds;
         while (true) {
             while (!pending.empty())
-                client.onMessage(std::exchange(pending, {}));
+                for (const std::vector<uint8_t>& message : std::exchange(pending, {}))
+                    client.onMessage(message);
             if (client.wakeAt() > end) break;
             time = std::max(time, client.wakeAt());
             client.onTime();
@@ -227,6 +231,15 @@ TEST_F(DhcpClientTest, OddAnswersAreRefusedWithoutHarm) {
     ASSERT_TRUE(client.bound());
     EXPECT_EQ(client.lease()->t1, 1800u);
     EXPECT_EQ(client.lease()->t2, 3150u);
+}
+
+TEST_F(DhcpClientTest, OnlyTheChosenServerRefuses) {
+    another_refuses = true;
+    client.start();
+    run(60);
+    EXPECT_TRUE(client.bound());
+    run(3600);
+    EXPECT_EQ(losses, 0);
 }
 
 TEST_F(DhcpClientTest, FiveRefusalsInARowAreAWarning) {
