@@ -226,11 +226,19 @@ int ztTftpPeerSet(TftpConnection* connection, const char* host, uint16_t port) {
 int ztTftpGet(TftpConnection* connection, const char* file, int data, MsgQ* queue, int wait) {
     if (!connection) return fail(tftp_no_connection);
     if (!goodName(file)) return fail(tftp_bad_argument);
+    const sockaddr_storage first_port = connection->server;
     std::vector<uint8_t> packet = ztTftpRequestCreate(tftp_read, file, connection->mode), answer;
     ztAsciiToFile text;
     for (uint16_t block = 1;; ++block) {
         std::span<const uint8_t> part;
-        if (ztTftpSend(*connection, packet, tftp_data, block, answer, &part) < 0) return -1;
+        if (ztTftpSend(*connection, packet, tftp_data, block, answer, &part) < 0) {
+            if (errno != tftp_illegal_operation || !connection->isText() || block > 1) return -1;
+            // It knows no texts, and gives their bytes.
+            connection->mode = "octet";
+            connection->server = first_port;
+            connection->has_answered = false;
+            return ztTftpGet(connection, file, data, queue, wait);
+        }
         const std::string local =
             connection->isText() ? text.take(part) : std::string(part.begin(), part.end());
         if (writeAll(data, local) < 0) {

@@ -27,6 +27,7 @@ inline constexpr int tftp_unknown_host = 0x4B0005;
 inline constexpr int tftp_protocol = 0x4B0006;
 inline constexpr int tftp_time_out = 0x4B0007;
 inline constexpr int tftp_server_error = 0x4B0008; // plus the code that the server sent
+inline constexpr int tftp_illegal_operation = tftp_server_error + 4;
 
 struct TftpHost {
     MsgQ* queue = nullptr;      // see `ztTftpGet`

@@ -19,6 +19,7 @@ struct Server {
     std::map<std::string, std::string> files;
     int loses_every = 0, sent = 0;
     std::string last_mode;
+    bool knows_texts = true;
 
     static constexpr uint16_t transfer_port = 1069;
 
@@ -31,7 +32,10 @@ struct Server {
                 const std::string file(reinterpret_cast<const char*>(&request[2]));
                 last_mode = reinterpret_cast<const char*>(&request[3 + file.size()]);
                 const int transfer = open(transfer_port);
-                request[1] == tftp_read ? give(transfer, file, client) : take(transfer, file, client);
+                if (last_mode == "netascii" && !knows_texts)
+                    send(transfer, ztTftpErrorCreate(4, "Unsupported transfer mode"), client);
+                else
+                    request[1] == tftp_read ? give(transfer, file, client) : take(transfer, file, client);
                 close(transfer);
             }
         });
@@ -138,6 +142,10 @@ TEST_F(TftpTest, TextChangesItsLineEndsOnTheWay) {
     server.files["text"] = ztFileToAscii(sent);
     EXPECT_EQ(get("text", "ascii").data, sent);
     EXPECT_EQ(server.last_mode, "netascii");
+
+    server.knows_texts = false;
+    EXPECT_EQ(get("text", "ascii").data, server.files["text"]) << "as it is there";
+    server.knows_texts = true;
 
     int data, errors;
     ASSERT_EQ(ztTftpXfer(here, 0, "up", "put", "ascii", &data, &errors, 15), 0);
