@@ -50,12 +50,14 @@ std::string trimmed(std::string_view text) {
     return first == text.npos ? "" : std::string(text.substr(first, text.find_last_not_of(' ') - first + 1));
 }
 
-int setIpv6Address(void* context, const void* value, Key key, int, int index) {
-    const std::string text = trimmed(SettingValue(key, value).text());
+bool isIpv6Host(const SettingValue& value) {
     uint8_t address[16] = {};
-    if (inet_pton(family_ipv6, text.c_str(), address) != 1 ||
-        std::none_of(std::begin(address), std::end(address), [](uint8_t byte) { return byte; }))
-        return refuse();
+    return inet_pton(family_ipv6, trimmed(value.text()).c_str(), address) == 1 &&
+           std::any_of(std::begin(address), std::end(address), [](uint8_t byte) { return byte; });
+}
+
+int setTrimmed(void* context, const void* value, Key key, int, int index) {
+    const std::string text = trimmed(SettingValue(key, value).text());
     return dmSetDefault(context, text.c_str(), key, int(text.size()) + 1, index);
 }
 
@@ -67,7 +69,11 @@ constexpr SettingFacts settings[] = {
     {.key = key_diagnostics_task_state, .most = most_bits, .set = addBits},
     {.key = key_diagnostics_state, .initial = diagnostics_idle, .most = diagnostics_ping},
     {.key = key_ping_address, .initial = loopback_ipv4, .accepts = isHostAddress},
-    {.key = key_ping_ipv6_address, .size = 48, .initial_bytes = "::1", .set = setIpv6Address},
+    {.key = key_ping_ipv6_address,
+     .size = 48,
+     .initial_bytes = "::1",
+     .accepts = isIpv6Host,
+     .set = setTrimmed},
     {.key = key_ping_uses_ipv6},
     {.key = key_ping_size, .initial = usual_size, .set = setPingSize},
     {.key = key_ping_timeout, .initial = 1, .least = 1, .most = 100},
