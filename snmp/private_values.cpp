@@ -274,6 +274,11 @@ int changePasswordAsCommunity(const ObjectCall&, SessionValues& session, const O
     return session.set(key_password_is_set_community, wordOf(value));
 }
 
+ObjectValue terminatedText(const ObjectCall& call) {
+    const ObjectValue stored = readKey(call.object.value.key, call.row);
+    return stored.index() == 0 ? stored : bytesOf(stored).substr(0, bytesOf(stored).find('\0'));
+}
+
 int changeTerminatedText(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
     std::string text = bytesOf(value);
     if (!text.empty() && static_cast<int>(text.size()) < dmKeyMaxSize(call.object.value.key)) text.push_back(0);

@@ -59,7 +59,12 @@ int changePassword(const ObjectCall&, SessionValues&, const ObjectValue&);
 ObjectValue precedence(const ObjectCall&);
 int changePrecedence(const ObjectCall&, SessionValues&, const ObjectValue&);
 int changePasswordAsCommunity(const ObjectCall&, SessionValues&, const ObjectValue&);
+ObjectValue terminatedText(const ObjectCall&);
 int changeTerminatedText(const ObjectCall&, SessionValues&, const ObjectValue&);
+template<Key configured> // of an object that shows what is in use
+int changeConfigured(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    return changeKey(session, configured, value, call.row);
+}
 int accessRows();
 ObjectValue accessAddress(const ObjectCall&);
 ObjectValue accessMask(const ObjectCall&);
