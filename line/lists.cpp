@@ -76,7 +76,7 @@ static TrapDestination destinationFor(uint32_t address) {
     if (dmGetStruct(key_trap_destination_table, before, sizeof before) >= 0)
         for (const TrapDestination& row : before)
             if (row.type == trap_to_ipv4 && row.address == address) return row;
-    TrapDestination fresh{.type = trap_to_ipv4, .address = address, .port = trap_port, .flags = 2};
+    TrapDestination fresh{.type = trap_to_ipv4, .address = address, .port = trap_port};
     std::strcpy(fresh.community, "kandor");
     return fresh;
 }
@@ -112,6 +112,7 @@ int setTrapDestination(LineSession& line, const LineInput& input) {
         std::memcpy(row->community, input.words[2].data(), input.words[2].size());
     }
     if (port != 0) row->port = port;
+    row->flags = TrapDestination::all_traps;
     return stageTraps(line.session, table);
 }
 

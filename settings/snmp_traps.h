@@ -44,7 +44,8 @@ struct TrapDestination {
     uint16_t flags = 0;
     PrinterTrapId printer_traps[10];
 
-    static constexpr uint16_t only_printer_traps = 1; // of the flags: for a manager who registered for some
+    // The flags: a manager who registered for some traps of the printer hears only those, who was listed by somebody hears all.
+    static constexpr uint16_t only_printer_traps = 1, all_traps = 2;
 };
 static_assert(sizeof(TrapDestination) == 420);
 using TrapDestinationTable = TrapDestination[trap_rows];

@@ -34,8 +34,9 @@ void copyText(char (&to)[size], std::string_view text) {
 
 // --------------------------------------------------------------------------------------------------------- the settings
 
-std::string initialInetTable() {
-    const InetTrapTable rows;
+template<class Table>
+std::string freeRows() {
+    const Table rows{};
     return {reinterpret_cast<const char*>(rows), sizeof rows};
 }
 
@@ -87,13 +88,14 @@ constexpr SettingFacts settings[] = {
     {.key = key_trap_uses_dns_cache, .initial = 1},
     {.key = key_trap_destination_table,
      .size = sizeof(TrapDestinationTable),
+     .make_initial = freeRows<TrapDestinationTable>,
      .set = storeAndCount<TrapDestination, trap_rows, isUsed>},
     {.key = key_trap_host_table,
      .size = sizeof(TrapHostTable),
      .set = storeAndCount<TrapHost, trap_host_rows, isNamed>},
     {.key = key_inet_trap_table,
      .size = sizeof(InetTrapTable),
-     .make_initial = initialInetTable,
+     .make_initial = freeRows<InetTrapTable>,
      .set = storeAndCount<InetTrapDestination, inet_trap_rows, isActive>},
 };
 
