@@ -130,7 +130,7 @@ constexpr qvLoamOpt table[] = {
             everywhere, printsByLpd),
     setting("lpd-turbo", key_lpd_answers_refused, section_print_options, "LPD Turbo", on_off, expert,
             printsByLpd),
-    setting("port", key_selected_port, section_print_options, "Port", "integer (1..3)", everywhere, prints),
+    setting("port", key_selected_port, section_print_options, "Port", "", everywhere, printsByLpd),
     setting("banner", key_lpd_banner, section_print_options, "LPD Banner Page", on_off, everywhere,
             printsByLpd),
     setting("ipp-job-acct", key_job_accounting, section_print_options, "IPP Job Accounting", on_off, everywhere,

@@ -31,6 +31,7 @@ constexpr SettingFacts settings[] = {
     {.key = key_lpd_enabled, .initial = 1},
     {.key = key_lpd_answers_refused, .initial = 1, .cold_resets = true},
     {.key = key_lpd_banner, .initial = 1},
+    {.key = key_selected_port, .initial = 1, .least = 1, .most = 1},
     {.key = key_lpd_exit},
 };
 

@@ -37,7 +37,9 @@ inline constexpr Setting<bool> key_lpd_enabled{0x8801200B};   // 0 stops the ser
 inline constexpr Setting<bool> key_lpd_answers_refused{
     0x88012003}; // 0: who is refused hears nothing, and is just cut off
 inline constexpr Setting<bool> key_lpd_banner{0x88012001}; // a page before each job whose sender asks for it
-inline constexpr Setting<bool> key_lpd_exit{0x08014003};   // 1 ends the service
+inline constexpr Setting<uint32_t> key_selected_port{
+    0x08012012};                                         // the printer that this is about; there is only one
+inline constexpr Setting<bool> key_lpd_exit{0x08014003}; // 1 ends the service
 inline constexpr Setting<LpdQueue> key_lpd_queues{0x9001103A};           // ten
 inline constexpr Setting<LpdString> key_lpd_strings{0x9001103C};         // eight, which the queues name
 inline constexpr Setting<std::string> key_lpd_default_queue{0x98011038}; // for jobs that name an unknown one

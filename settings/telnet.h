@@ -21,8 +21,7 @@ inline constexpr Setting<bool> key_fetch_bootp_file{0x88012103}; // also when BO
 inline constexpr Setting<bool> key_security_reset{0x08011044};
 
 // Keywords of devices that are not built here. Nobody creates these settings.
-inline constexpr Setting<uint32_t> key_selected_port{0x08012012}, key_usb_mode{0x080B0044},
-    key_scan_idle_timeout{0x88401003};
+inline constexpr Setting<uint32_t> key_usb_mode{0x080B0044}, key_scan_idle_timeout{0x88401003};
 inline constexpr Setting<bool> key_scan_to_mail{0x88404001}, key_web_scan{0x88405001};
 
 } // namespace vireo
