@@ -132,6 +132,15 @@ std::vector<std::string> serverLine(const std::string& address) {
     return {};
 }
 
+// As delivered, the device tries all ways to an address. Who types one of them gives up the others.
+bool isOnlyMethod(TmSession session) {
+    SessionValues values(session);
+    const uint32_t method = values.word(key_method);
+    return values.word(key_bootp_enabled) == (method == method_bootp) &&
+           values.word(key_dhcp_enabled) == (method == method_dhcp) &&
+           values.word(key_rarp_enabled) == (method == method_rarp);
+}
+
 // Reading it back would change something, or is refused.
 bool mustStayComment(const qvLoamOpt& row, const std::string& text, TmSession session) {
     if (text.empty() || forTerminal(text) != text) return true;
@@ -142,7 +151,8 @@ bool mustStayComment(const qvLoamOpt& row, const std::string& text, TmSession se
         // Typed, they make the address a manual one; in a fleet's file they would give every card the same.
         return SessionValues(session).word(key_method) != method_manual || text == "0.0.0.0";
     case key_method:
-        return text == "Not configured" || text == "Default IP" || text == "RARP" || text == "ERROR";
+        return !isOnlyMethod(session) || text == "Not configured" || text == "Default IP" || text == "RARP" ||
+               text == "ERROR";
     case key_upgrade:
         return true; // it tells what was done, not what to do
     default:
