@@ -127,6 +127,11 @@ requires std::is_class_v<T> && std::is_trivially_copyable_v<T>
 int dmGetStruct(Key key, T* record, int index = 0) {
     return dmGetStruct(key, static_cast<void*>(record), sizeof(T), index);
 }
+template<class T, size_t rows> // a table in one value: without this its size would be taken for an index
+requires std::is_class_v<T>
+int dmGetStruct(Key key, T (&table)[rows], size_t size) {
+    return dmGetStruct(key, static_cast<void*>(table), static_cast<int>(size));
+}
 
 uint32_t dmGetUint32D(Key key, uint32_t otherwise, int index = 0); // `otherwise` when it cannot be read
 std::string dmGetText(Key key, int index = 0);                     // "" when it cannot be read

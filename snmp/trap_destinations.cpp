@@ -23,7 +23,7 @@ namespace {
 
 template<class Row, size_t rows>
 void readTable(Key key, Row (&table)[rows]) {
-    dmGetStruct(key, static_cast<void*>(table), sizeof table);
+    dmGetStruct(key, table, sizeof table);
 }
 
 template<size_t size>

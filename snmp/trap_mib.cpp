@@ -26,7 +26,7 @@ struct Stored {
     template<auto field>
     static ObjectValue read(const ObjectCall& call) {
         Row table[rows];
-        if (dmGetStruct(key, static_cast<void*>(table), sizeof table) < 0) return {};
+        if (dmGetStruct(key, table, sizeof table) < 0) return {};
         const auto& value = std::invoke(field, table[call.row]);
         if constexpr (std::is_array_v<std::remove_reference_t<decltype(value)>>)
             return std::string(value, strnlen(value, sizeof value));
@@ -115,7 +115,7 @@ TrapField fieldOf(const TrapDestination& row, int column) {
 template<int column>
 ObjectValue readTrapColumn(const ObjectCall& call) {
     TrapDestinationTable table;
-    if (dmGetStruct(key_trap_destination_table, static_cast<void*>(table), sizeof table) < 0) return {};
+    if (dmGetStruct(key_trap_destination_table, table, sizeof table) < 0) return {};
     const TrapDestination& row = table[call.row];
     switch (fieldOf(row, column)) {
     case TrapField::port:

@@ -249,7 +249,7 @@ constexpr SettingFacts settings[] = {
 template<class StoredRow, class Row, size_t rows>
 void load(Key key, Table<Row, rows>& table, const Version3& version3) {
     StoredRow stored[rows] = {};
-    if (dmGetStruct(key, static_cast<void*>(stored), sizeof stored) < 0) return;
+    if (dmGetStruct(key, stored, sizeof stored) < 0) return;
     table.clear();
     for (const StoredRow& each : stored) {
         Row row;
