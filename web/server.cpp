@@ -377,9 +377,9 @@ void WebServer::networkChanged(const Notification& change, uint32_t registration
                 return ipv4Of(reinterpret_cast<const sockaddr*>(&each.local)) != 0 && !each.isLocal() &&
                        !each.stays_to_the_end;
             });
-        else
+        else // IPv4 clients, too, when a listener for both has let them in
             endConnections([](const EwaNetHandle& each) {
-                return ipv4Of(reinterpret_cast<const sockaddr*>(&each.local)) == 0 && !each.stays_to_the_end;
+                return each.local.ss_family == family_ipv6 && !each.stays_to_the_end;
             });
     }
     for (auto& [port, state] : ports_) // a listener belongs to the family in use when it was opened
