@@ -40,6 +40,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
 }
 
 static std::string ask(std::string_view request) {
+    taskDelay(1); // or all of the client's ports would soon wait for the end of their last connections
     TestClient client(80);
     if (!client.connected()) std::abort();
     client.send(request);
