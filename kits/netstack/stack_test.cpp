@@ -9,6 +9,7 @@
 #include "lwip/inet_chksum.h"
 #include "lwip/ip.h"
 #include "lwip/netif.h"
+#include "lwip/priv/tcp_priv.h"
 #include "lwip/prot/ip6.h"
 #include "lwip/prot/tcp.h"
 #include "lwip/tcp.h"
@@ -252,6 +253,18 @@ TEST_F(NetstackTest, TwoPeersThatBothReadNothingAreQuiet) {
         pass(1000);
     }
     EXPECT_LT(packets, 100);
+}
+
+TEST_F(NetstackTest, AConnectionThatHasEndedIsRememberedForTwoLifetimesOfASegment) {
+    setSegmentLifetime(5);
+    listen(5);
+    connect(); // and closes when the other side does
+    pass(10);
+    tcp_close(accepted[0]);
+    pass(9'000);
+    EXPECT_TRUE(tcp_tw_pcbs);
+    pass(2'000);
+    EXPECT_FALSE(tcp_tw_pcbs);
 }
 
 // Two of a hundred packets are lost on the way to the peer. A page then takes a tenth of a second on average, a long answer

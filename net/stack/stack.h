@@ -8,6 +8,9 @@ namespace vireo {
 
 void stackStart(); // once, with the network lock made
 
+void setTcpSegmentLifetime(
+    uint32_t seconds); // how long a connection that has ended is remembered: twice that. Also before the start
+
 // Does what is due by the clock. Returns the ticks until there is more. For the network task.
 int stackRun();
 

@@ -71,6 +71,10 @@ void stackStart() {
     stackEvery(1000, ipv6Tick);
 }
 
+void setTcpSegmentLifetime(uint32_t seconds) {
+    netstack::setSegmentLifetime(seconds);
+}
+
 void stackEvery(int milliseconds, void (*routine)()) {
     static std::deque<Repeated> all;
     NetworkLock lock;
