@@ -59,8 +59,8 @@ std::string refusal(http::EwsContext* context, std::string_view control);
 const char* answerApplied(http::EwsContext* context,
                           const char* next); // and notes which host has configured the card
 bool hasApplied(http::EwsContext* context);  // that was the answer
-const char* answerBusy(http::EwsContext* context,
-                       const char* next); // somebody else configures the card just now
+// Somebody else configures the card, or it is still applying what was changed.
+const char* answerBusy(http::EwsContext* context, const char* next);
 const char* answerResult(http::EwsContext* context, const char* next); // only the lines that were added
 
 void leadTo(http::EwsContext* context, std::string address); // the result page, when the card has moved
