@@ -218,7 +218,15 @@ TEST_F(DeviceData, SessionsLastFiveMinutesAndMakeRoomForAdministrators) {
     EXPECT_EQ(sessions.start("secret", "Admin", &second, &role), ServiceSessions::none);
     EXPECT_FALSE(sessions.role(first));
     EXPECT_EQ(sessions.role(second), admin);
-    EXPECT_EQ(sessions.start("secret", "Admin", &first, &role), ServiceSessions::busy);
+    taskDelay(9 * sysClkRateGet());
+    EXPECT_TRUE(sessions.role(second));
+    taskDelay(9 * sysClkRateGet());
+    EXPECT_EQ(sessions.start("secret", "Admin", &first, &role), ServiceSessions::busy) << "it is in use";
+    taskDelay(sysClkRateGet());
+    EXPECT_EQ(sessions.start("x", "Guest", &first, &role), ServiceSessions::busy);
+    EXPECT_EQ(sessions.start("secret", "Admin", &first, &role), ServiceSessions::none);
+    EXPECT_FALSE(sessions.role(second)) << "its script was silent";
+    std::swap(first, second);
     taskDelay(299 * sysClkRateGet());
     EXPECT_TRUE(sessions.role(second));
     taskDelay(sysClkRateGet());

@@ -12,7 +12,11 @@ namespace vireo {
 
 static constexpr std::string_view role_names[] = {"Default", "ServiceAdmin", "Admin",
                                                   "Guest",   "Monitor",      "Other"};
-static constexpr int longest_session = 300; // seconds
+static constexpr int longest_session = 300, longest_silence = 10; // seconds
+
+static bool isPast(uint64_t start, int seconds) {
+    return tick64Get() - start >= static_cast<uint64_t>(seconds * sysClkRateGet());
+}
 
 std::string_view roleName(uint32_t role) {
     return role_names[role];
@@ -28,9 +32,8 @@ void ServiceSessions::addPlace() {
 }
 
 ServiceSessions::Session* ServiceSessions::find(std::string_view id) {
-    const uint64_t now = tick64Get();
     for (Session& session : sessions_)
-        if (now - session.since >= static_cast<uint64_t>(longest_session * sysClkRateGet())) session.id.clear();
+        if (isPast(session.since, longest_session)) session.id.clear();
     const auto found = std::ranges::find(sessions_, id, &Session::id);
     return id.empty() || found == std::end(sessions_) ? nullptr : found;
 }
@@ -38,9 +41,11 @@ ServiceSessions::Session* ServiceSessions::find(std::string_view id) {
 ServiceSessions::Session* ServiceSessions::findPlace(uint32_t role) {
     const std::span places(sessions_, static_cast<size_t>(places_));
     auto place = std::ranges::find_if(places, [](const Session& session) { return session.id.empty(); });
-    if (place == places.end() && role == role_default)
-        place =
-            std::ranges::find_if(places, [](const Session& session) { return session.role != role_default; });
+    if (place == places.end())
+        place = std::ranges::find_if(places, [role](const Session& session) {
+            const bool is_admins = session.role == role_default, asks_admin = role == role_default;
+            return is_admins == asks_admin ? isPast(session.last_used, longest_silence) : asks_admin;
+        });
     return place == places.end() ? nullptr : &*place;
 }
 
@@ -52,7 +57,7 @@ ServiceSessions::Refusal ServiceSessions::start(const char* password, std::strin
     Session* place = findPlace(*role);
     if (!place) return busy;
     *id = newIdentifier();
-    *place = {*id, *role, tick64Get()};
+    *place = {*id, *role, tick64Get(), tick64Get()};
     return none;
 }
 
@@ -63,8 +68,10 @@ bool ServiceSessions::end(std::string_view id) {
 }
 
 std::optional<uint32_t> ServiceSessions::role(std::string_view id) {
-    const Session* session = find(id);
-    return session ? std::optional(session->role) : std::nullopt;
+    Session* session = find(id);
+    if (!session) return std::nullopt;
+    session->last_used = tick64Get();
+    return session->role;
 }
 
 } // namespace vireo

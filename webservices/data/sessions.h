@@ -18,7 +18,8 @@ public:
 
     void addPlace(); // for one session more, up to two
 
-    // Only administrators need the right password, and they take the place of others. On success `id` and `role` are set.
+    // Only administrators need the right password, and they take the place of others. Among equals, who has asked nothing for a
+    // while gives way: scripts may end without a word. On success `id` and `role` are set.
     Refusal start(const char* password, std::string_view requested_role, std::string* id, uint32_t* role);
     bool end(std::string_view id);
     std::optional<uint32_t> role(std::string_view id); // nothing when there is no such session
@@ -27,7 +28,7 @@ private:
     struct Session {
         std::string id; // "": free
         uint32_t role;
-        uint64_t since;
+        uint64_t since, last_used; // ticks
     };
     Session* find(std::string_view id);
     Session* findPlace(uint32_t role);
