@@ -4,6 +4,7 @@
 #include "platform/bytes.h"
 #include "policy/firewall.h"
 #include "policy/policy.h"
+#include "policy/predefined.h"
 #include "policy/rows.h"
 
 #include <algorithm>
@@ -47,11 +48,13 @@ AddressSpan spanOf(const PmIpId& id, bool is_ipv6) {
     }
 }
 
-AddressPair loadAddresses(const Level& level, int row) {
+// "All" takes a row for each family, but a rule that names one of them still means all.
+std::optional<AddressPair> loadAddresses(const Level& level, int row) {
     PmIdPolicy stored;
-    if (!readRow(0, level.addresses, row, &stored) || stored.local.kind == pm_no_address) return {};
+    if (!readRow(0, level.addresses, row, &stored) || stored.local.kind == pm_no_address) return AddressPair{};
+    if (stored.word == all_addresses) return {};
     const bool is_ipv6 = stored.local.kind >= pm_ipv6_address;
-    return {is_ipv6, spanOf(stored.local, is_ipv6), spanOf(stored.remote, is_ipv6)};
+    return AddressPair{is_ipv6, spanOf(stored.local, is_ipv6), spanOf(stored.remote, is_ipv6)};
 }
 
 // ----------------------------------------------------------------------------------------------------------- services
