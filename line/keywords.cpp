@@ -86,11 +86,10 @@ bool needsQuotes(std::string_view text) {
 
 // ------------------------------------------------------------------------------------------------------ setting a value
 
-// What is the same already is left alone, so that it keeps its owner. An address is typed to have it for good.
+// What is the same already is left alone, so that it keeps its owner.
 bool isInForce(TmSession session, Key key, std::string_view text) {
-    constexpr Key always[] = {key_ip_address, key_subnet_mask, key_default_gateway, key_method};
     std::string present;
-    return std::ranges::find(always, key) == std::end(always) &&
+    return std::ranges::find(address_choices, key) == std::end(address_choices) &&
            qvUtilGetStrValue(session, key, &present) >= 0 && present == text;
 }
 

@@ -32,6 +32,9 @@ inline constexpr Setting<ConfigMethod> key_method{0x88011026}; // what is config
 inline constexpr Setting<ConfigMethod> key_method_in_effect{
     0x08011043}; // where the present address came from; method_none without one
 
+// Who sets one of these to what it is already wants it for good. All else keeps its owner then.
+inline constexpr Key address_choices[] = {key_ip_address, key_subnet_mask, key_default_gateway, key_method};
+
 inline constexpr Setting<bool> key_bootp_enabled{0x8801101C};
 inline constexpr Setting<bool> key_dhcp_enabled{0x8801101D};
 inline constexpr Setting<bool> key_rarp_enabled{0x8801101E};

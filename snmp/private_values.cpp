@@ -310,14 +310,37 @@ ObjectValue accessMask(const ObjectCall& call) {
     return accessEntry(call.row).mask;
 }
 
-static int changeAccess(SessionValues& session, const AccessEntry& entry) {
-    return qvUtilProcessAccessList(session.handle(), key_access_list, &entry, sizeof entry, 0);
+static std::vector<AccessEntry> accessList(SessionValues& session) {
+    std::vector<AccessEntry> list(std::min<size_t>(session.word(key_access_count), most_access_entries));
+    for (size_t i = 0; i < list.size(); ++i)
+        session.get(key_access_list, &list[i], sizeof list[i], static_cast<int>(i));
+    return list;
 }
-int changeAccessAddress(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
-    return changeAccess(session, {.address = wordOf(value), .mask = 0});
+static int storeAccessList(SessionValues& session, std::vector<AccessEntry> list) {
+    const auto count = static_cast<uint32_t>(list.size());
+    list.resize(most_access_entries);
+    for (int i = 0; i < most_access_entries; ++i)
+        if (const int refusal = session.set(key_access_list, &list[i], sizeof list[i], i)) return refusal;
+    return session.set(key_access_count, count);
 }
-int changeAccessMask(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
-    return changeAccess(session, {.address = 0, .mask = wordOf(value)});
+
+// The list has no gaps: an entry that loses its address is gone, and those behind it move up.
+int changeAccessAddress(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    std::vector<AccessEntry> list = accessList(session);
+    const uint32_t address = wordOf(value);
+    const auto entry = list.begin() + std::min<ptrdiff_t>(call.row, std::ssize(list));
+    if (address == 0 && entry != list.end())
+        list.erase(entry);
+    else if (address != 0)
+        (entry == list.end() ? list.emplace_back() : *entry).address = address;
+    return storeAccessList(session, list);
+}
+int changeAccessMask(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
+    std::vector<AccessEntry> list = accessList(session);
+    const uint32_t mask = wordOf(value);
+    if (call.row >= std::ssize(list)) return mask == AccessEntry().mask ? 0 : static_cast<int>(wrong_value);
+    list[static_cast<size_t>(call.row)].mask = mask;
+    return storeAccessList(session, list);
 }
 
 // ------------------------------------------------------------------------------------------------------ addresses, routers
@@ -524,7 +547,7 @@ template<int entry>
 int changeIpv6NameServer(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
     uint8_t address[ipv6_size];
     if (!ipv6FromText(bytesOf(value), address)) return wrong_value;
-    return session.set(key_ipv6_dns_servers, address, sizeof address, entry);
+    return changeKey(session, key_ipv6_dns_servers, std::string(std::begin(address), std::end(address)), entry);
 }
 template ObjectValue ipv6NameServer<0>(const ObjectCall&);
 template ObjectValue ipv6NameServer<1>(const ObjectCall&);

@@ -61,9 +61,9 @@ int changePrecedence(const ObjectCall&, SessionValues&, const ObjectValue&);
 int changePasswordAsCommunity(const ObjectCall&, SessionValues&, const ObjectValue&);
 ObjectValue terminatedText(const ObjectCall&);
 int changeTerminatedText(const ObjectCall&, SessionValues&, const ObjectValue&);
-template<Key configured> // of an object that shows what is in use
+template<Key configured> // of an object that shows what is in use; the same again configures nothing
 int changeConfigured(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
-    return changeKey(session, configured, value, call.row);
+    return value == readKey(call.object.value.key) ? 0 : changeKey(session, configured, value);
 }
 int accessRows();
 ObjectValue accessAddress(const ObjectCall&);

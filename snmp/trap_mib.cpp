@@ -73,7 +73,7 @@ int setType(TrapDestination& row, const ObjectValue& value) {
 
 int setAddress(TrapDestination& row, const ObjectValue& value) {
     row.address = wordOf(value);
-    if (row.type == trap_row_free) row.type = trap_to_ipv4;
+    if (row.type == trap_row_free && row.address != 0) row.type = trap_to_ipv4;
     return 0;
 }
 
