@@ -8,13 +8,14 @@ using namespace vireo;
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     const std::string_view image(reinterpret_cast<const char*>(data), size);
     const ParsedKeys parsed = parseKeys(image);
-    KeyImage again(size);
-    for (const SavedKey& key : parsed.keys)
-        again.append(key.key, key.values);
-    const std::string written = again.finish();
-    const size_t used = again.wanted();
-    if (!parsed.keys.empty() && image.substr(3, used - 3) != std::string_view(written).substr(3, used - 3))
-        abort();
+    constexpr size_t header = 3, room_for_checksums = 100;
+    KeyImage again(static_cast<int>(2 * size + room_for_checksums));
+    size_t length = 0;
+    for (const SavedKey& key : parsed.keys) {
+        if (!again.append(key.key, key.values)) abort();
+        length += static_cast<size_t>(KeyImage::sizeOf(key.values));
+    }
+    if (length > 0 && image.substr(header, length) != again.finish().substr(header, length)) abort();
     parseDecryptedKeys(image);
     return 0;
 }

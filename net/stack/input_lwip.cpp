@@ -217,7 +217,8 @@ bool receiveIpv4(void* argument, int, Packet* packet, const LinkHeader& header) 
     }
     const uint16_t sum =
         g_endLoad ? kedvir_soft_in_cksum(packet, header_length) : in_rcvip_cksum(packet, header_length);
-    if (sum != 0 || claimsToBeLocal(packet->data)) return countBadHeader(), true;
+    const bool is_ipv4 = packet->data[0] >> 4 == 4;
+    if (sum != 0 || !is_ipv4 || claimsToBeLocal(packet->data)) return countBadHeader(), true;
     tambor_random_seed += loadBig16(packet->data + ipv4_id_at);
 
     const bool for_this_station =
