@@ -164,9 +164,10 @@ void tell(const FileProblem& problem) {
     tcpSyslogFormatC(0, problem.is_notice ? syslog_notice : syslog_warning, problem.text + " " + problem.line);
 }
 
+// The reply that names the file is still being stored: until that session has ended, an earlier address may be in use.
 void waitForAddress() {
-    Waiter changes{loamKeyTcpConfigTCPIPState};
-    while (!loamKeyTcpConfigTCPIPState.get())
+    Waiter changes{loamKeyTMSessionStatus, loamKeyTcpConfigTCPIPState};
+    while (dmGetUint32D(loamKeyTMSessionStatus, 0) != 0 || !loamKeyTcpConfigTCPIPState.get())
         changes.nextChange();
 }
 
