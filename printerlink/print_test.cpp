@@ -265,13 +265,18 @@ TEST_F(Printing, NeedsNoMoreMemoryWithTime) {
         const struct mallinfo2 heap = mallinfo2();
         return long(heap.uordblks + heap.hblkhd);
     };
-    for (int i = 0; i < 300; i++)
-        print(page);
+    unsigned jobs = 0;
+    const auto printJobs = [&](unsigned count) { // and waits for the disk, too
+        for (jobs += count; count > 0; count--)
+            print(page);
+        return becomes([&] {
+            return !printer_->finishedJobs().empty() && printer_->finishedJobs().back().number == jobs;
+        });
+    };
+    ASSERT_TRUE(printJobs(1100)); // more than the printer remembers
     const long before = used();
-    for (int i = 0; i < 1500; i++)
-        print(page);
+    ASSERT_TRUE(printJobs(1500));
     EXPECT_LT(used() - before, 100'000) << "bytes for 1500 jobs";
-    ASSERT_TRUE(finished(1000));
 }
 
 // The printer says nothing that nobody asked for, whatever it is called.
