@@ -479,9 +479,7 @@ void TcpManager::show() const {
 void TcpManager::run() {
     statusClearRange(key_ipv4_status, status_duplicate_address, status_last_ip);
     statusClearRange(key_ipv4_status, status_first_progress, status_last_progress);
-    tcpTransMgrReg();
     sysMgrRegisterConfigManager(key_tcp_manager_command, manager_ipv4, "tcpMgr");
-    tcpTransMgrRegDataObjects();
     ipStack().setManyPrintConnections(word(key_multiple_tcp_connections) == 0);
     changes->follow({key_default_ip_dhcp, key_mac_toggled, key_host_name, key_domain_name, key_tcp_mss,
                      key_multiple_tcp_connections, key_dhcp_command, key_tcp_manager_command,
@@ -542,6 +540,8 @@ int vireo_tcpMgrInit() {
     qvLogModuleRegister(&rarp_module, "RARP Config Method");
     const int result = TcpMgrParamInit();
     changes = new Waiter{key_app_acknowledgement, key_app_registration};
+    tcpTransMgrReg(); // somebody may set an address before the task runs
+    tcpTransMgrRegDataObjects();
     return result;
 }
 

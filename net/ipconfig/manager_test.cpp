@@ -130,6 +130,15 @@ TEST_F(ManagerTest, ADefaultAddressCanBeKeptByHand) {
     EXPECT_EQ(stack.address, second);
 }
 
+TEST_F(ManagerTest, AnAddressThatIsSetWhileTheDeviceStartsComesIntoForce) {
+    changeAddress(first);
+    start();
+    seconds(30);
+    EXPECT_EQ(stack.address, first);
+    EXPECT_EQ(dmGetUint32D(key_method, 0), method_manual);
+    EXPECT_EQ(ready(), 1);
+}
+
 TEST_F(ManagerTest, AServersAddressComesIntoForceAndStaysManualOnesWin) {
     start();
     EXPECT_EQ(tcpConfigureStack(first, ipv4(255, 255, 255, 0), router, method_dhcp), 0);
