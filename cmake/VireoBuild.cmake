@@ -104,19 +104,26 @@ function(vireo_library name)
     endif()
 endfunction()
 
+# Only a test that hangs takes as long: a busy machine costs time, and no test.
+set(vireo_test_seconds 900)
+
+# vireo_system_test(NAME SCRIPT argument...): a script that looks at a whole program. It exits with 77 when this machine lacks
+# something that it needs.
+function(vireo_system_test name script)
+    add_test(NAME ${name} COMMAND ${CMAKE_CURRENT_SOURCE_DIR}/${script} ${ARGN})
+    set_tests_properties(${name} PROPERTIES TIMEOUT ${vireo_test_seconds} SKIP_RETURN_CODE 77)
+endfunction()
+
 # vireo_test(NAME SOURCES file... DEPENDS library... [LABELS label...]): every TEST in a process of its own.
 function(vireo_test name)
-    cmake_parse_arguments(arg "" "TIMEOUT" "SOURCES;DEPENDS;LABELS" ${ARGN})
-    if(NOT arg_TIMEOUT)
-        set(arg_TIMEOUT 120)
-    endif()
+    cmake_parse_arguments(arg "" "" "SOURCES;DEPENDS;LABELS" ${ARGN})
     add_executable(${name} ${arg_SOURCES})
     target_link_libraries(${name} PRIVATE ${arg_DEPENDS} vireo_options GTest::gtest GTest::gtest_main)
-    set(properties TIMEOUT ${arg_TIMEOUT})
+    set(properties TIMEOUT ${vireo_test_seconds})
     if(arg_LABELS)
         list(APPEND properties LABELS ${arg_LABELS})
     endif()
-    gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60 PROPERTIES ${properties})
+    gtest_discover_tests(${name} DISCOVERY_TIMEOUT ${vireo_test_seconds} PROPERTIES ${properties})
 endfunction()
 
 # vireo_program(NAME SOURCES file... DEPENDS library...): a program in the top of the build folder.

@@ -14,6 +14,7 @@ if [ -z "${OWN_NETWORK:-}" ]; then
     OWN_NETWORK=1 exec unshare $as_root -nm "$0" "$@"
 fi
 here=$(realpath "$(dirname "$0")")
+. "$here/../support/waiting.sh"
 program=$(realpath "$1")
 folder=$(mktemp -d)
 cd "$folder"
@@ -28,14 +29,6 @@ fail() {
     echo "FAILED: $1"
     tail -n 5 ./*/output
     exit 1
-}
-# within a minute the command succeeds
-becomes() {
-    for _ in $(seq 300); do
-        "$@" >/dev/null 2>&1 && return
-        sleep 0.2
-    done
-    fail "never: $*"
 }
 needs() {
     for tool in "$@"; do

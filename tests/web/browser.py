@@ -1,4 +1,5 @@
 """A browser without script: it keeps cookies, fills in the form that it sees, and presses a button."""
+import html
 import re
 import shutil
 import subprocess
@@ -98,7 +99,7 @@ class Browser:
         return self
 
     def open(self, path):
-        until(lambda: self._ask(path).answer, 60)  # the device may be restarting its network
+        until(lambda: self._ask(path).answer)  # the device may be restarting its network
         return self
 
     def form(self, button=None):
@@ -127,7 +128,7 @@ class Browser:
     def text(self):
         """What is read in the page's main part."""
         main = self.answer.body.partition("<main")[2]
-        return " ".join(re.sub("<[^>]*>", " ", "<main" + main).split())
+        return " ".join(html.unescape(re.sub("<[^>]*>", " ", "<main" + main)).split())
 
     @property
     def refused(self):

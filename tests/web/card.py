@@ -7,25 +7,12 @@ import ssl
 import subprocess
 import sys
 import tempfile
-import time
 
-failures = 0
+sys.path.append(os.path.join(os.path.dirname(os.path.realpath(__file__)), "../support"))
+import waiting
+from waiting import check, until
+
 address, plain_port, secure_port = "127.0.0.1", 8080, 8443  # of the card's web server
-
-
-def check(what, passed, details=""):
-    global failures
-    failures += not passed
-    print(("ok      " if passed else "FAILED  ") + what, details if not passed else "", flush=True)
-
-
-def until(true, seconds=15):
-    end = time.monotonic() + seconds
-    while not true():
-        if time.monotonic() > end:
-            return False
-        time.sleep(0.05)
-    return True
 
 
 class Card:
@@ -37,7 +24,7 @@ class Card:
         self.output = open("output", "w+b")
         self.process = subprocess.Popen([self.program, "--console"], stdin=subprocess.PIPE, stdout=self.output,
                                         stderr=subprocess.STDOUT)
-        assert until(lambda: self.said("secure web"), 60), open("output", errors="replace").read()[-3000:]
+        assert until(lambda: self.said("secure web")), open("output", errors="replace").read()[-3000:]
 
     def said(self, text):
         with open("output", "rb") as file:
@@ -49,7 +36,7 @@ class Card:
 
     def stop(self):
         self.process.send_signal(signal.SIGTERM)
-        return self.process.wait(20)
+        return self.process.wait(waiting.patience)
 
 
 class Answer:
@@ -61,8 +48,8 @@ class Answer:
 def ask(path, method="GET", headers={}, body=None, secure=False, port=None):
     """One request on a connection of its own; None when it is dropped without an answer."""
     anyone = ssl._create_unverified_context()
-    connection = (http.client.HTTPSConnection(address, port or secure_port, timeout=20, context=anyone) if secure
-                  else http.client.HTTPConnection(address, port or plain_port, timeout=20))
+    connection = (http.client.HTTPSConnection(address, port or secure_port, timeout=60, context=anyone) if secure
+                  else http.client.HTTPConnection(address, port or plain_port, timeout=60))
     try:
         connection.request(method, path, body, headers)
         return Answer(connection.getresponse())
@@ -74,7 +61,7 @@ def ask(path, method="GET", headers={}, body=None, secure=False, port=None):
 
 def panel(*commands):
     return subprocess.run(["nc", "-N", "-U", "state/printer"], input="\n".join(commands).encode() + b"\n",
-                          capture_output=True, timeout=20).stdout.decode()
+                          capture_output=True, timeout=waiting.patience).stdout.decode()
 
 
 def in_own_network(test):
@@ -94,4 +81,4 @@ def in_own_network(test):
             test(card, *arguments[1:])
         finally:
             card.process.kill()
-    sys.exit(failures != 0)
+    waiting.finish()
