@@ -131,7 +131,9 @@ void readCapitals(MenuContext& context, const MenuRow& row, MenuValue& value) {
     value.text = capitals(value.text);
 }
 
+// Also one that was just set, and that the IPv6 manager has not taken yet.
 static bool manualRecord(qvIPv6AddrInfo_t* record) {
+    if (dmGetStruct(key_ipv6_address_request, record) >= 0 && record->type == ipv6_manual) return true;
     for (int i = 0; i < most_ipv6_addresses; ++i)
         if (dmGetStruct(key_ipv6_addresses, record, i) >= 0 && record->type == ipv6_manual) return true;
     *record = {};
