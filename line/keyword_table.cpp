@@ -218,10 +218,11 @@ constexpr qvLoamOpt table[] = {
     setting("dhcp-lease-time", key_dhcp_lease_time, section_diagnostics, "DHCP Lease Time", "", counter),
     setting("dhcp-renew-time", key_dhcp_renew_time, section_diagnostics, "DHCP Renew Time", "", counter),
     setting("dhcp-rebind-time", key_dhcp_rebind_time, section_diagnostics, "DHCP Rebind Time", "", counter),
-    setting("TcpSegInOrder", 0x084D001C, section_diagnostics, "TCP Segs In Order", "", counter),
-    setting("TcpSegOutOfOrder", 0x084D001D, section_diagnostics, "TCP Segs Unordered", "", counter),
-    setting("TcpInZeroProbe", 0x084D001E, section_diagnostics, "TCP Zero Probes", "", counter),
-    setting("TcpInDiscards", 0x084D001F, section_diagnostics, "TCP Discards", "", counter),
+    setting("TcpSegInOrder", count_segments_in_order, section_diagnostics, "TCP Segs In Order", "", counter),
+    setting("TcpSegOutOfOrder", count_segments_out_of_order, section_diagnostics, "TCP Segs Unordered", "",
+            counter),
+    setting("TcpInZeroProbe", count_window_probes, section_diagnostics, "TCP Zero Probes", "", counter),
+    setting("TcpInDiscards", count_useless_segments, section_diagnostics, "TCP Discards", "", counter),
 
     setting("snmp-config", key_snmp_enabled, section_snmp, "SNMP",
             "0 to disable, 1 to enable \n      NOTE: Disabling this parameter will disable communication \n    "

@@ -20,6 +20,9 @@ constexpr uint32_t getDefaultTransportSettings() { // of `key_enabled_stacks`: e
     return 0xAA00003E;
 }
 
-inline constexpr Setting<uint32_t> key_segment_lifetime{0x8809001C}; // of TCP, in seconds: 5 to 120
+// TCP
+inline constexpr Setting<uint32_t> key_segment_lifetime{0x8809001C}; // seconds: 5 to 120
+inline constexpr Setting<uint32_t> count_segments_in_order{0x084D001C}, count_segments_out_of_order{0x084D001D},
+    count_window_probes{0x084D001E}, count_useless_segments{0x084D001F};
 
 } // namespace vireo

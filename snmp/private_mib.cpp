@@ -487,10 +487,10 @@ static constexpr MibObject objects[] = {
      {.key = key_dns_search_list, .read = terminatedText, .change = changeTerminatedText, .rows = suffixRows}},
 
     // TCP/IP
-    {"4.3.6.1", "qnTcpInSegInOrders", access_read, tag_counter32, {0x084D001C}},
-    {"4.3.6.2", "qnTcpInSegOutOfOrders", access_read, tag_counter32, {0x084D001D}},
-    {"4.3.6.3", "qnTcpInSegZeroProbes", access_read, tag_counter32, {0x084D001E}},
-    {"4.3.6.4", "qnTcpInDiscards", access_read, tag_counter32, {0x084D001F}},
+    {"4.3.6.1", "qnTcpInSegInOrders", access_read, tag_counter32, {count_segments_in_order}},
+    {"4.3.6.2", "qnTcpInSegOutOfOrders", access_read, tag_counter32, {count_segments_out_of_order}},
+    {"4.3.6.3", "qnTcpInSegZeroProbes", access_read, tag_counter32, {count_window_probes}},
+    {"4.3.6.4", "qnTcpInDiscards", access_read, tag_counter32, {count_useless_segments}},
     {"4.3.6.5", "qnTcpDHCPLeaseTime", access_read, tag_integer, {key_dhcp_lease_time}},
     {"4.3.6.6", "qnTcpDHCPLeaseRebindtime", access_read, tag_integer, {key_dhcp_rebind_time}},
     {"4.3.6.7", "qnTcpDHCPLeaseRenewTime", access_read, tag_integer, {key_dhcp_renew_time}},

@@ -263,6 +263,20 @@ constexpr SettingFacts persistent_settings[] = {
     {.key = key_segment_lifetime, .initial = 15, .least = 5, .most = 120, .set = storeSegmentLifetime},
 };
 
+template<uint32_t TcpSegments::*which>
+int readSegments(void*, void* buffer, Key, int, int) {
+    const uint32_t count = tcpSegments().*which;
+    std::memcpy(buffer, &count, sizeof count);
+    return 0;
+}
+
+constexpr SettingFacts segment_counts[] = {
+    {.key = count_segments_in_order, .get = readSegments<&TcpSegments::in_order>},
+    {.key = count_segments_out_of_order, .get = readSegments<&TcpSegments::out_of_order>},
+    {.key = count_window_probes, .get = readSegments<&TcpSegments::window_probes>},
+    {.key = count_useless_segments, .get = readSegments<&TcpSegments::useless>},
+};
+
 // ------------------------------------------------------------------------------------------------- scanning and copying
 
 // Each function of a multifunction device has a key that tells whether it is there, and one that switches it.
@@ -299,6 +313,7 @@ int setMFPCtrl(void*, const void* value, Key key, int, int) {
 
 void createVrPersistObjects() {
     std::ignore = keepSettings(persistent_settings); // which says what failed
+    std::ignore = keepSettings(segment_counts);
     if (dmGetUint32D(key_printer_class, 0) == class_without_legacy_protocols)
         key_enabled_stacks.set(switches & ~(stack_ipx | stack_llc | stack_appletalk));
     completeClientId();

@@ -35,6 +35,14 @@ void setSegmentRule(SegmentRule rule);
 // How long a TCP segment may be on its way. A connection that the card ended first is remembered twice as long.
 void setSegmentLifetime(uint32_t seconds);
 
+// TCP segments with data that have come since the start.
+struct SegmentCounts {
+    uint32_t in_order = 0, out_of_order = 0; // behind a gap
+    uint32_t window_probes = 0;              // while nobody reads
+    uint32_t useless = 0;                    // known already, or too far ahead
+};
+const SegmentCounts& segmentCounts();
+
 // Runs what is due and delivers what the card sent to itself. Returns the milliseconds until the next time: up
 // to a second, if it may rest while it is not busy.
 uint32_t run(bool may_rest);

@@ -267,6 +267,27 @@ TEST_F(NetstackTest, AConnectionThatHasEndedIsRememberedForTwoLifetimesOfASegmen
     EXPECT_FALSE(tcp_tw_pcbs);
 }
 
+TEST_F(NetstackTest, SegmentsAreCountedByWhatBecomesOfThem) {
+    const SegmentCounts before = segmentCounts();
+    listen(5);
+    tcp_pcb* const client = connect();
+    pass(10);
+    const auto send = [&](const char* text) {
+        tcp_write(client, text, uint16_t(std::strlen(text)), TCP_WRITE_FLAG_COPY);
+        tcp_output(client);
+        pass(5);
+    };
+    tcp_nagle_disable(client);
+    send("in order");
+    int sent = 0;
+    peer->loses = [&sent] { return ++sent == 1; };
+    send("lost");
+    send("behind a gap");
+    pass(5000); // it comes again, with what follows
+    EXPECT_EQ(segmentCounts().out_of_order - before.out_of_order, 1u);
+    EXPECT_GE(segmentCounts().in_order - before.in_order, 2u);
+}
+
 // Two of a hundred packets are lost on the way to the peer. A page then takes a tenth of a second on average, a long answer
 // less than one: a time-out for each loss would make that half a minute and ten seconds.
 TEST_F(NetstackTest, LostSegmentsAreSentAgainSoon) {

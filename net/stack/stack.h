@@ -8,6 +8,11 @@ namespace vireo {
 
 void stackStart(); // once, with the network lock made
 
+struct TcpSegments { // with data, since the start
+    uint32_t in_order, out_of_order, window_probes, useless;
+};
+TcpSegments tcpSegments();
+
 void setTcpSegmentLifetime(
     uint32_t seconds); // how long a connection that has ended is remembered: twice that. Also before the start
 

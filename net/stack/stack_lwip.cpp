@@ -71,6 +71,11 @@ void stackStart() {
     stackEvery(1000, ipv6Tick);
 }
 
+TcpSegments tcpSegments() {
+    const netstack::SegmentCounts& counts = netstack::segmentCounts();
+    return {counts.in_order, counts.out_of_order, counts.window_probes, counts.useless};
+}
+
 void setTcpSegmentLifetime(uint32_t seconds) {
     netstack::setSegmentLifetime(seconds);
 }
