@@ -256,7 +256,8 @@ TEST_F(Printing, GoesOnWhenNobodyReadsTheAnswers) {
     for (int i = 0; i < 200; i++)
         printer_->command("trap 3.2.2");
     ASSERT_TRUE(finished(3));
-    EXPECT_TRUE(printed("0003-ipp.prn") == job);
+    for (const std::string& name : printedFiles())
+        EXPECT_TRUE(printed(name) == job) << name;
 }
 
 TEST_F(Printing, NeedsNoMoreMemoryWithTime) {

@@ -144,7 +144,8 @@ void Printer::addPrintChannels(std::string_view answer) {
         if (entry.channel == 0 || entry.channel >= std::size(print_channel_names)) continue;
         const std::string name = print_channel_names[entry.channel];
         if (channel(name)) continue;
-        channels_.push_back(std::make_unique<PrintChannel>(link_, engine_, folder_, entry.channel, name));
+        channels_.push_back(
+            std::make_unique<PrintChannel>(link_, engine_, folder_, folder_disk_, entry.channel, name));
         channels_.back()->onFinished = [this](const PrintChannel::Finished& job) { jobFinished(job); };
     }
 }

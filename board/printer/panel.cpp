@@ -110,13 +110,10 @@ std::string Printer::configurationPage() {
 bool Printer::printPanelPage() {
     const std::string pages = configurationPage();
     if (pages.starts_with('?')) return false;
-    lock_.wait();
     JobFile job(folder_, "panel");
     job.append(pages.data(), pages.size());
     job.begin();
-    const bool stored = job.finish(true);
-    lock_.signal();
-    return stored;
+    return folder_disk_.finish([&] { return job.finish(true); });
 }
 
 std::string Printer::menu(std::string_view rest) {

@@ -35,7 +35,7 @@ Printer::Printer(Slot& slot, Options options)
         for (auto& channel : channels_)
             channel->cardGone();
         network_.cardGone();
-        save();      // the pages of jobs that were broken off
+        saveNow();   // the pages of jobs that were broken off
         resetCard(); // it waits for that
     };
     management_.onRequest = [this] { refreshObjects(); };
@@ -94,7 +94,7 @@ void Printer::goDark() {
     power_off_at_ = 0;
     for (auto& channel : channels_)
         channel->cardGone();
-    save();
+    saveNow();
     ::setenv(power_variable, "off", 1);
     resetCard();
 }
