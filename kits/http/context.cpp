@@ -345,11 +345,11 @@ bool EwsContext::submit() {
     return true;
 }
 
-// Tells a client that waits for it that its body is wanted.
+// Tells a client that waits for it that its body is wanted. Some send the beginning, and wait with the rest.
 void EwsContext::sendContinue() {
     if (!awaits_continue) return;
     awaits_continue = false;
-    if (connection.input.empty()) sendText("HTTP/1.1 100 Continue\r\n\r\n");
+    sendText("HTTP/1.1 100 Continue\r\n\r\n");
 }
 
 // The reply is out. A client that is still sending would lose it if the connection were closed at once.
