@@ -3,6 +3,7 @@
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/host_access.h"
 #include "net/sockets/address_text.h"
+#include "platform/task.h"
 #include "printsvc/ipp/link.h"
 #include "settings/printing.h"
 #include "web/connection.h"
@@ -43,6 +44,28 @@ struct IppUse final : ConnectionPart {
     bool is_answering = false;
 };
 
+// Of all who hold a channel, and neither send nor read, the one who has done so longest; null when there is none. Whose job has
+// begun may take his time.
+EwsContext* whoKeepsUsWaiting() {
+    EwsContext* found = nullptr;
+    for (int channel = 1; channel <= ipp::channel_count; ++channel) {
+        EwsContext* user = users[channel - 1];
+        if (!user || ipp::hasJob(channel) || !ewsContextNetHandle(user)->mayGiveWay()) continue;
+        if (!found || ewsContextNetHandle(user)->idle_since < ewsContextNetHandle(found)->idle_since)
+            found = user;
+    }
+    return found;
+}
+
+// The channel is free as soon as the service has let go of it.
+void makeRoom() {
+    EwsContext* user = whoKeepsUsWaiting();
+    const auto patience = static_cast<uint64_t>(sysClkRateGet());
+    if (!user || tick64Get() < ewsContextNetHandle(user)->idle_since + patience) return;
+    giveBack(user, ofConnection<IppUse>(user).channel);
+    ewsInternalAbort(user);
+}
+
 bool isIppType(const std::string& type) {
     const size_t end = std::min(type.find_first_of("; "), type.size());
     return end == std::strlen(ipp_type) && strncasecmp(type.c_str(), ipp_type, end) == 0;
@@ -64,7 +87,7 @@ const char* takeIpp(EwsContext* context, const char* path) {
     const bool is_ipp = isIppType(buffer);
     if ((!is_ipp && !std::strstr(path, "/ipp")) || !mayPrint(context)) return nullptr;
     if (ewsContextMethod(context) != Method::post) return refuse(context, ews_http_status_405, nullptr);
-    if (!ipp::hasFreeChannel()) return refuse(context, ews_http_status_503, nullptr);
+    if (!ipp::hasFreeChannel() && !whoKeepsUsWaiting()) return refuse(context, ews_http_status_503, nullptr);
     if (!is_ipp) return refuse(context, ews_http_status_415, "\r\n415 Unsupported Media Type\r\n");
     if (ewsContextContentLength(context) == length_unknown && !ewsCGIContentEncoding(context))
         return refuse(context, ews_http_status_411, "\r\n411 Length Required\r\n");
@@ -82,9 +105,13 @@ std::string addressOf(const sockaddr_storage& here) {
 }
 
 intptr_t beginRequest(EwsContext* context, const FileParameters*) {
+    if (!ipp::hasFreeChannel()) makeRoom();
     const int channel =
         ipp::openChannel(addressOf(ewsContextNetHandle(context)->local), [context] { ewsResume(context); });
-    if (!channel) return 0;
+    if (!channel) {
+        suspendUntilChange(context, key_ipp_connections, 1); // and then tries again
+        return 0;
+    }
     users[channel - 1] = context;
     auto& use = ofConnection<IppUse>(context);
     use.context = context;

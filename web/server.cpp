@@ -219,12 +219,12 @@ void WebServer::addTo() {
 void WebServer::serve() {
     char byte;
     if (waiter_.canRead(wakeups_)) read(wakeups_, &byte, 1);
+    checkTimes();
     servePrinterServers(waiter_);
     for (WebExtension* extension : webExtensions())
         extension->serve(waiter_);
     for (size_t i = 0; i < connections_.size(); ++i)
         serve(*connections_[i]);
-    checkTimes();
     removeEnded();
     for (const auto& [port, state] : ports_)
         if (state.socket >= 0 && waiter_.canRead(state.socket)) acceptFrom(port, state.socket);
@@ -309,9 +309,11 @@ uint64_t WebServer::deadlineOf(const EwaNetHandle& connection) const {
     return connection.idle_since + ticks(seconds ? seconds : usual);
 }
 
+// Before anything is read: what has just come would look as if it waited for us, and who drips would never be idle.
 void WebServer::checkTimes() {
     const uint64_t now = tick64Get();
     for (const auto& connection : connections_) {
+        if (waiter_.canRead(connection->socket)) continue;
         const uint64_t deadline = deadlineOf(*connection);
         if (deadline == 0) connection->idle_since = now;
         if (deadline && deadline <= now) {

@@ -80,6 +80,10 @@ bool hasAnswer(int number) {
     return channelOf(number).has_answer;
 }
 
+bool hasJob(int number) {
+    return channelOf(number).has_job;
+}
+
 int64_t answerLength(int number) {
     return static_cast<int64_t>(channelOf(number).answer.size());
 }

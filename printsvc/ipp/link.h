@@ -28,6 +28,7 @@ struct Channel {
     std::string body; // the next piece; empty when the service has taken the last one
     std::string answer;
     bool has_answer = false; // it may come before the body is whole; the rest of that does not count
+    bool has_job = false;    // that prints
 };
 
 // -------------------------------------------------------------------------------------------------- for the web server's task
@@ -39,6 +40,7 @@ int putBody(int number, const void* data, size_t length); // bytes taken; 0: not
 bool hasRoom(int number);                                 // for more of the body
 void endBody(int number);
 bool hasAnswer(int number);
+bool hasJob(int number); // the request has begun to print
 int64_t answerLength(int number);
 int takeAnswer(int number, void* buffer, size_t size); // 0 at the end
 void closeChannel(int number);                         // also in the middle

@@ -93,6 +93,7 @@ void IppApp::receive(int number, Connection& connection) {
                                ? Answer(request, request.status()).finish()
                                : printer_.obey(request, channelOf(number).printer_address, &connection.job);
         if (!text.empty()) return answer(number, connection, std::move(text));
+        channelOf(number).has_job = true;
         connection.job->add(request.takeDocument());
     }
     Job& job = *connection.job;
