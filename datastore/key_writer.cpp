@@ -83,7 +83,8 @@ void KeyWriter::run() {
 void KeyWriter::serve() {
     while (!released_)
         if (!pause(UINT64_MAX)) return;
-    for (const uint64_t end = tick64Get() + pauseAfterStart(); tick64Get() < end;)
+    const auto is_awaited = [this] { return keys_.access_control == dm_access_erase; }; // by new firmware
+    for (const uint64_t end = tick64Get() + pauseAfterStart(); tick64Get() < end && !is_awaited();)
         if (!pause(end)) return;
     budget_start_ = tick64Get();
     taskPrioritySet(0, priority_patient);

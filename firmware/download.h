@@ -4,11 +4,13 @@
 // whole, not signed or not meant for this card is refused; a good one restarts the card.
 //
 //     dmSetString(key_download_initiator, "FTP from 10.0.0.2");
-//     int file = open(download_device, open_write_only); // takes a minute, but fails at once while another download runs
+//     int file = open(download_device, open_write_only); // fails while another download runs
 //     write(file, data, length);                          // as often as data comes, in any pieces
 //     ioctl(file, dld_no_restart, 1);                     // so that there is time to answer
 //     if (write(file, "", 0) == 0) tellThatItWorked();    // the end of the file
 //     close(file);                                        // restarts the card, also when it failed after the services were stopped
+//
+// When an image has no signature, `write` waits a minute for somebody to allow that at the printer's panel.
 //
 // What happens stands in two keys for everybody to see.
 
@@ -20,9 +22,6 @@ inline constexpr char download_device[] = "/dev/dld";
 
 // Errors of `open`
 inline constexpr int error_dld_busy = 0x032E0001, error_dld_off = 0x032E0002, error_dld_read = 0x032E0003;
-
-// With `open_no_wait` it returns at once, and the minute is still to come: in this command, or in the first `write`.
-inline constexpr int dld_wait_for_panel = 0xFF10;
 
 // Control commands
 inline constexpr int dld_abort = 0xFF01; // drops what has come

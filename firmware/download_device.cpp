@@ -71,6 +71,24 @@ bool storeDates(const std::string& date, bool is_step_back) {
     return rises ? setFirmware() && setConfiguration() : setConfiguration() && setFirmware();
 }
 
+// Whoever stands at the printer can allow unsigned firmware now, and nobody else: the web pages are off. That is a setting, but none are
+// saved during a download.
+bool needsSignatures() {
+    const bool stops_web = key_download_initiator.get() != web_upload && dmGetUint32D(key_web_enabled, 0) == 1;
+    if (stops_web) key_web_enabled.set(false);
+    key_download_pending.set(true);
+    Waiter answer{key_download_pending};
+    for (const uint64_t end = ticksFromNow(panel_seconds); key_download_pending.get() && tick64Get() < end;) {
+        answer.until(end);
+        answer.wait();
+        for (Notification change; answer.next(&change);) {
+        }
+    }
+    key_download_pending.set(false);
+    if (stops_web) key_web_enabled.set(true);
+    return key_download_verifies.get();
+}
+
 bool stopApplications() {
     tcpDhcpDisableLeaseRelease(); // the card is back in a moment
     shutdownApps();
@@ -100,7 +118,7 @@ DownloadManager::DownloadManager() : VxwDevice(download_device) {
 
 // ------------------------------------------------------------------------------------------------------------ opening and closing
 
-VxwDeviceContext* DownloadManager::open(const char*, int flags, int) {
+VxwDeviceContext* DownloadManager::open(const char*, int, int) {
     if (std::exchange(is_open_, true)) {
         errno = error_dld_busy;
         return nullptr;
@@ -109,27 +127,7 @@ VxwDeviceContext* DownloadManager::open(const char*, int flags, int) {
     receiver_.reset();
     DownloadManagerPerror(download_in_progress, "Starting download");
     key_download_verifies.set(true);
-    panel_is_due_ = true;
-    if (!(flags & open_no_wait)) waitForThePanel();
     return new VxwDeviceContext(this);
-}
-
-// Whoever stands at the printer can allow unsigned firmware meanwhile, and nobody else: the web pages are off.
-void DownloadManager::waitForThePanel() {
-    if (!std::exchange(panel_is_due_, false)) return;
-    const bool stops_web = key_download_initiator.get() != web_upload && dmGetUint32D(key_web_enabled, 0) == 1;
-    key_download_pending.set(true);
-    if (stops_web) { // its switch is a setting: a power cut must not leave it off
-        dmSaveNow();
-        dmSetUint32(cKeyDmNvramAccessControl, dm_access_hold);
-        key_web_enabled.set(false);
-    }
-    taskDelay(panel_seconds * sysClkRateGet());
-    if (stops_web) {
-        key_web_enabled.set(true);
-        releaseSettings();
-    }
-    key_download_pending.set(false);
 }
 
 bool DownloadManager::restartsAtClose() const {
@@ -156,7 +154,6 @@ int DownloadManager::close(VxwDeviceContext* context) {
 // ------------------------------------------------------------------------------------------------------------------------- writing
 
 int DownloadManager::write(VxwDeviceContext* context, const void* data, int length) {
-    waitForThePanel();
     if (!receiver_ && !beginFile()) return failWith(error_io);
     if (receiver_->isComplete()) return length;
     const bool is_good = length > 0 ? receiver_->add(data, static_cast<size_t>(length)) : endFile();
@@ -167,7 +164,7 @@ int DownloadManager::write(VxwDeviceContext* context, const void* data, int leng
 }
 
 bool DownloadManager::beginFile() {
-    receiver_ = std::make_unique<FirmwareReceiver>(key_download_verifies.get(), stopApplications);
+    receiver_ = std::make_unique<FirmwareReceiver>(needsSignatures, stopApplications);
     receiver_->setFileName(file_name_);
     nlsSetLanguageSupport(true);
     if (holdSettings()) return true;
@@ -217,9 +214,6 @@ int DownloadManager::ioctl(VxwDeviceContext* context, int command, intptr_t argu
     }
     case fio_unselect:
         return handleUnselect(context, *reinterpret_cast<const SelectNode*>(argument));
-    case dld_wait_for_panel:
-        waitForThePanel();
-        return 0;
     case dld_abort:
         if (receiver_ && !receiver_->isComplete()) receiver_->giveUp();
         return 0;

@@ -19,7 +19,6 @@ public:
     int ioctl(VxwDeviceContext* context, int command, intptr_t argument) override;
 
 private:
-    void waitForThePanel();
     bool beginFile();
     bool endFile();
     bool complete();
@@ -27,7 +26,6 @@ private:
     void restart();
 
     bool is_open_ = false, restarts_at_end_ = true;
-    bool panel_is_due_ = false;
     std::string file_name_;
     std::unique_ptr<FirmwareReceiver> receiver_; // from the first data on
 };

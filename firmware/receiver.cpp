@@ -49,9 +49,9 @@ bool isImageType(uint32_t type) {
 
 } // namespace
 
-FirmwareReceiver::FirmwareReceiver(bool verifies, bool (*stop_applications)())
-    : verifies_(verifies), runs_short_stack_(dmGetUint32D(cKeyVrPartitionType, 0) == partition_reduced),
-      stop_applications_(stop_applications) {
+FirmwareReceiver::FirmwareReceiver(bool (*needs_signatures)(), bool (*stop_applications)())
+    : runs_short_stack_(dmGetUint32D(cKeyVrPartitionType, 0) == partition_reduced),
+      needs_signatures_(needs_signatures), stop_applications_(stop_applications) {
     rest_.reserve(block_size);
     describeDownload({});
 }
@@ -191,7 +191,7 @@ void FirmwareReceiver::lookForImage(const char* block) {
     std::memcpy(&header, block, sizeof header);
     const std::string_view text(block, block_size);
     if (isImageType(header.type)) {
-        if (lacks_signature_)
+        if (lacks_signature_ && needsSignature())
             fail(download_not_verified, "CODESIGN ERROR: aborting download missing certificate.\n");
         else
             beginImage(header, block);
@@ -249,6 +249,7 @@ bool FirmwareReceiver::beginWriting(const char* block, bool while_running) {
     if (image_.type == code_image && !has_short_stack_)
         return fail(download_failed, "Short Stack is missing from the download file. Download Aborting.");
     if (!while_running && !has_stopped_applications_) {
+        if (!has_signature_) needsSignature(); // the printer's panel ends with the applications
         has_stopped_applications_ = true;
         if (!stop_applications_()) return fail(download_not_shut_down);
     }
@@ -260,7 +261,7 @@ bool FirmwareReceiver::beginWriting(const char* block, bool while_running) {
     to_sum_up_ = 0;
     checksum_ = {};
     digest_.begin();
-    lacks_signature_ = verifies_;
+    lacks_signature_ = answer_.value_or(true);
     state_ = State::writing;
     if (image_.marker != marker) return true;
     to_sum_up_ = image_.checksum ? image_.checksum_length : 0;
@@ -302,6 +303,11 @@ void FirmwareReceiver::endImage() {
     state_ = has_recovery_image_ && !lacks_signature_ ? State::complete : State::between_images;
 }
 
+bool FirmwareReceiver::needsSignature() {
+    if (!answer_) answer_ = has_stopped_applications_ || needs_signatures_();
+    return *answer_;
+}
+
 void FirmwareReceiver::checkSignature(const char* block) {
     if (!lacks_signature_) return; // of an image that was skipped, or nobody asks for it
     const std::string_view text(block, block_size);
@@ -311,13 +317,14 @@ void FirmwareReceiver::checkSignature(const char* block) {
     const bool is_right = signature.size() <= largest_signature && digest_.isSignedWith(signature, &problem);
     DownloadManagerPerror(download_in_progress, is_right ? "Signature verification: 1:SUCCESS"
                                                          : "Signature verification: 0:MISMATCH");
-    if (!is_right) {
+    if (!is_right && needsSignature()) {
         const std::string name = nameOfImage(image_.type);
         fail(download_not_verified,
              problem.empty() ? " Code verification error for " + name : problem + " for " + name + " \n");
         return;
     }
     lacks_signature_ = false;
+    has_signature_ |= is_right;
     if (has_recovery_image_) state_ = State::complete;
 }
 

@@ -8,6 +8,7 @@
 #include "firmware/signature_tls.h"
 #include "platform/checksum.h"
 
+#include <optional>
 #include <string>
 
 namespace vireo {
@@ -15,7 +16,9 @@ namespace vireo {
 class FirmwareReceiver {
 public:
     // `stop_applications` is called once, before something is overwritten that runs. False ends the download.
-    FirmwareReceiver(bool verifies, bool (*stop_applications)());
+    // `needs_signatures` is asked at most once, when an image has none that is right, or nobody could be asked later. It may take its
+    // time: whoever stands at the printer decides.
+    FirmwareReceiver(bool (*needs_signatures)(), bool (*stop_applications)());
 
     void setFileName(const std::string& name) { file_name_ = name; }
 
@@ -47,11 +50,14 @@ private:
     void writeBlocks(const char* blocks, size_t count);
     void endImage();
     void checkSignature(const char* block);
+    bool needsSignature();
     void reportProgress(const char* what, size_t done, size_t now, size_t left) const;
     bool fail(int status, const std::string& text = "");
 
-    const bool verifies_, runs_short_stack_;
+    const bool runs_short_stack_;
+    bool (*const needs_signatures_)();
     bool (*const stop_applications_)();
+    std::optional<bool> answer_; // of the former
     State state_ = State::file_header;
     std::string file_name_, date_;
     bool is_step_back_ = false, is_recovery_ = false, has_stopped_applications_ = false;
@@ -67,6 +73,7 @@ private:
     ImageDigest digest_;
     ImageWriter flash_;
     bool has_short_stack_ = false, has_code_ = false, has_recovery_image_ = false, has_seen_images_ = false;
+    bool has_signature_ = false;   // one was right
     bool lacks_signature_ = false; // the image that was written last
     bool hides_languages_ = false; // something else is in their place, until they come
 };

@@ -33,7 +33,7 @@ protected:
         dmKeepString(cKeyVrPartNum, "VR2600", 8);
         dmKeepString(key_build_date, "12/23/2026", 12);
         keepDownloadStatus();
-        times_stopped = 0;
+        times_stopped = times_asked = 0;
     }
 
     std::string signedImage(ImageType type, std::string_view data, uint32_t flags = 0) const {
@@ -49,7 +49,9 @@ protected:
     }
     // The status at the end; 0 when the file was taken.
     uint32_t receive(const std::string& file, size_t piece = 10'000, bool verifies = true) {
-        FirmwareReceiver receiver(verifies, stop);
+        static bool answer;
+        answer = verifies;
+        FirmwareReceiver receiver([] { return ++times_asked, answer; }, stop);
         for (size_t at = 0; at < file.size(); at += piece)
             if (!receiver.add(&file[at], std::min(piece, file.size() - at))) break;
         const bool is_good = receiver.end();
@@ -62,7 +64,7 @@ protected:
     ImageFlash flash;
     const std::string key = signingKey(), code = std::string(100'000, 'c');
     const FileFacts facts{.products = "VR1000 VR2600", .hardware = 0x8D, .date = "12/23/26"};
-    static inline int times_stopped;
+    static inline int times_stopped, times_asked;
 };
 
 TEST_F(Firmware, GoesIntoFlashWhateverThePiecesAre) {
@@ -74,13 +76,14 @@ TEST_F(Firmware, GoesIntoFlashWhateverThePiecesAre) {
         EXPECT_EQ(flash.images["/shortstack"].substr(0, 5), "words") << "the languages came last";
     }
     EXPECT_EQ(times_stopped, 5);
+    EXPECT_EQ(times_asked, 0) << "nobody has to allow signed firmware";
     EXPECT_EQ(key_code_image_size.get(), 512 + code.size() + 4);
 }
 
 TEST_F(Firmware, GoesOnWhereItsSenderWasLost) {
     const std::string file = goodFile();
     for (const size_t lost_at : {size_t{1}, size_t{700}, size_t{50'000}, file.size() - 100}) {
-        FirmwareReceiver receiver(true, stop);
+        FirmwareReceiver receiver([] { return true; }, stop);
         receiver.add(file.data(), lost_at);
         receiver.beginAgain();
         EXPECT_TRUE(receiver.add(file.data(), file.size()));

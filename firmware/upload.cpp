@@ -47,7 +47,6 @@ void carryOut() {
 }
 
 void run() {
-    ioctl(upload.device, dld_wait_for_panel);
     ioctl(upload.device, dld_no_restart, intptr_t{1});
     if (!upload.closes) change(UploadState::ready);
     while (!upload.closes) {
@@ -72,7 +71,7 @@ int uploadOpen(const char* initiator, const char* file_name) {
     const std::string others = uploadInitiator();
     if (upload.state != UploadState::none) return -1;
     key_download_initiator.set(initiator);
-    upload.device = open(download_device, open_write_only | open_no_wait);
+    upload.device = open(download_device, open_write_only);
     if (upload.device >= 0) {
         ioctl(upload.device, dld_file_name, reinterpret_cast<intptr_t>(file_name));
         pipeDevCreate(news_pipe, 8, 1); // the first time

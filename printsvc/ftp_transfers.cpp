@@ -120,7 +120,7 @@ const char* FtpSession::receiveJob(PrintJob& job, std::vector<std::string>& stat
 void FtpSession::download(const std::string& name) {
     const std::string others = key_download_initiator.get();
     key_download_initiator.set("FTP from " + client_.host());
-    const int device = open(download_device, open_write_only | open_no_wait);
+    const int device = open(download_device, open_write_only);
     if (device < 0) {
         const int error = errno;
         key_download_initiator.set(others);
@@ -135,7 +135,6 @@ void FtpSession::download(const std::string& name) {
     replyMore("     upgrade. Disconnecting power during the upgrade will");
     replyMore("     damage the print server. Upgrading the firmware on");
     replyMore("     your Orvane print server will take up to 8 minutes.");
-    ioctl(device, dld_wait_for_panel);
     ioctl(device, dld_no_restart, intptr_t{1}); // the client hears first how it went
     ioctl(device, dld_file_name, name.substr(0, 64).c_str());
     if (openData()) receiveFirmware(device);

@@ -20,7 +20,7 @@ inline constexpr Setting<std::string> key_download_initiator{
 inline constexpr Setting<bool> key_download_verifies{
     0x080E000F}; // 0: images need no signature, for this download only
 inline constexpr Setting<bool> key_download_pending{
-    0x080E0010}; // in the first minute, while that can be switched off
+    0x080E0010}; // while that can be switched off: for a minute, when a signature is missing
 inline constexpr Setting<uint32_t> key_code_image_place{0x080E0000}, key_code_image_size{0x080E0001},
     key_short_stack_place{0x080E0002}, key_short_stack_size{0x080E0003};
 
