@@ -48,7 +48,7 @@ public:
     PrintJob(const PrintJob&) = delete;
 
     // False when the printer takes no jobs. With `flushes` it gets each piece at once. When others print on the channel, the job
-    // waits in line: it takes a first piece, and the next one when its turn has come.
+    // waits in line: it takes a first piece, and the next one when its turn has come. Before that piece it keeps nobody waiting.
     bool open(const PrintChannel& channel, bool flushes = false);
     bool isOpen() const { return job_ >= 0; }
 
@@ -87,7 +87,7 @@ private:
 
     const PrintChannel* channel_ = nullptr;
     int job_ = -1;
-    bool flushes_ = false, ends_ = false, end_sent_ = false, printed_ = false;
+    bool flushes_ = false, has_begun_ = false, ends_ = false, end_sent_ = false, printed_ = false;
     bool has_no_memory_ = false;
     int flush_ = 0; // to be sent; 0: none
     bool flushed_ = false;

@@ -111,8 +111,9 @@ bool LpdService::takesClients() const {
 void LpdService::addTo(Waiter& waiter) {
     std::erase_if(connections_,
                   [](const auto& client) { return client->stage() == LpdConnection::Stage::over; });
-    const bool is_busy = std::any_of(connections_.begin(), connections_.end(),
-                                     [](const auto& client) { return client->hasTurn(); });
+    const bool is_busy = std::any_of(connections_.begin(), connections_.end(), [](const auto& client) {
+        return client->hasTurn() && !client->letsOthersBy();
+    });
     if (!is_busy)
         for (const auto& client : connections_)
             if (client->stage() == LpdConnection::Stage::waiting) {

@@ -84,6 +84,10 @@ bool printerWaitsForSomebody() {
     return dmGetUint32D(key_printer_waits_for_paper, 0) || dmGetUint32D(key_printer_warms_up, 0);
 }
 
+uint64_t patienceForFirstWord() {
+    return static_cast<uint64_t>(sysClkRateGet()) / 4;
+}
+
 // ------------------------------------------------------------------------------------------------------------- a client
 
 std::string PrintClient::host() const {

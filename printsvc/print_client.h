@@ -54,4 +54,7 @@ void closeAtOnce(int* connection); // with a reset, so that the client knows tha
 // time-outs anew when it is over.
 bool printerWaitsForSomebody();
 
+// Who has his turn and says nothing for so many ticks lets others by. It takes nothing from him: he may still render his first page.
+uint64_t patienceForFirstWord();
+
 } // namespace vireo
