@@ -4,6 +4,7 @@
 #include "platform/task.h"
 
 #include <utility>
+#include <vector>
 
 namespace vireo {
 
@@ -49,6 +50,9 @@ bool connectTo(int connection, const sockaddr_storage& there) {
            error == 0;
 }
 
+// Who has a port and stores nothing yet. When all are taken, the first of them loses his to the next client.
+std::vector<FtpData*> unused;
+
 } // namespace
 
 FtpData::~FtpData() {
@@ -66,19 +70,31 @@ void FtpData::abort() {
 
 void FtpData::forget() {
     if (listener_ >= 0) vireo::close(std::exchange(listener_, -1));
+    std::erase(unused, this);
     client_port_ = 0;
 }
 
-int FtpData::listen() {
-    static int next = 0; // the ports take turns, for all sessions
-    forget();
-    for (int attempt = 0; attempt < port_count && listener_ < 0; ++attempt) {
+// The ports take turns, for all sessions.
+int FtpData::openPort() {
+    static int next = 0;
+    for (int attempt = 0; attempt < port_count; ++attempt) {
         const int port = first_port + next;
         next = (next + 1) % port_count;
         listener_ = tryToListen(port, 1);
         if (listener_ >= 0) return port;
     }
     return 0;
+}
+
+int FtpData::listen() {
+    forget();
+    int port = openPort();
+    if (!port && !unused.empty()) {
+        unused.front()->forget();
+        port = openPort();
+    }
+    if (port) unused.push_back(this);
+    return port;
 }
 
 bool FtpData::setClientPort(const std::string& host, int port) {
@@ -97,6 +113,7 @@ int FtpData::open() {
 }
 
 int FtpData::accept() {
+    std::erase(unused, this);
     Waiter waiter;
     for (const uint64_t end = ticksFromNow(accept_seconds); tick64Get() < end;) {
         waiter.toRead(listener_);

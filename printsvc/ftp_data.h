@@ -28,6 +28,7 @@ public:
     void forget(); // of who calls whom
 
 private:
+    int openPort();
     int accept();
     int call();
 

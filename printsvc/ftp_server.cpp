@@ -48,8 +48,15 @@ private:
     void accept();
     const char* startSession(int control, const sockaddr_storage& address); // null, or the refusal
 
+    struct Place {
+        bool is_taken = false;
+        const FtpSession* session = nullptr;
+    };
+    Place* findPlace();
+    bool makeRoom();
+
     int listener_ = -1;
-    bool sessions_[most_sessions] = {};
+    Place places_[most_sessions];
 };
 
 void FtpServer::accept() {
@@ -64,21 +71,43 @@ void FtpServer::accept() {
     }
 }
 
+FtpServer::Place* FtpServer::findPlace() {
+    Place* found = std::find_if(places_, std::end(places_), [](const Place& place) { return !place.is_taken; });
+    return found == std::end(places_) ? nullptr : found;
+}
+
+// Who keeps us waiting goes.
+bool FtpServer::makeRoom() {
+    const auto due = [](const Place& place) {
+        return place.session ? place.session->givesWayAt() : FtpSession::at_work;
+    };
+    const Place& first = *std::min_element(places_, std::end(places_),
+                                           [&](const Place& a, const Place& b) { return due(a) < due(b); });
+    if (tick64Get() < due(first)) return false;
+    first.session->sendAway();
+    taskDelay(1); // it ends at once
+    return true;
+}
+
 const char* FtpServer::startSession(int control, const sockaddr_storage& address) {
     PrintClient client;
     if (!client.admit(address)) return "Session access restricted";
-    int number = 0;
-    while (number < most_sessions && sessions_[number])
-        ++number;
-    if (number == most_sessions) return "Too many users logged in";
-    const std::string name = "tFtpSession" + std::to_string(number + 1);
-    const auto serve = [control, client, is_running = &sessions_[number]] {
-        FtpSession(control, client).run();
-        *is_running = false;
+    Place* place = findPlace();
+    if (!place && makeRoom()) place = findPlace();
+    if (!place) return "Too many users logged in";
+    const std::string name = "tFtpSession" + std::to_string(place - places_ + 1);
+    const auto serve = [control, client, place] {
+        {
+            FtpSession session(control, client);
+            place->session = &session;
+            session.run();
+            place->session = nullptr;
+        }
+        place->is_taken = false;
     };
-    sessions_[number] = true;
+    place->is_taken = true;
     if (taskSpawn(name.c_str(), 70, 0, 8092, serve) != -1) return nullptr;
-    sessions_[number] = false;
+    place->is_taken = false;
     return "Resource not available";
 }
 

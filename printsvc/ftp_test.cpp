@@ -230,10 +230,10 @@ TEST_F(Ftp, LetsOnlyThoseInWhoMay) {
     for (int i = 0; i < 4; ++i)
         all.push_back(std::make_unique<FtpClient>());
     EXPECT_EQ(FtpClient().greeting, "421 Too many users logged in, closing control connection.\r\n");
-    all.pop_back();
-    seconds(1);
+    seconds(2);
     FtpClient client;
     client.logIn();
+    EXPECT_EQ(all.front()->reply(), "421 Connection timed out.\r\n") << "who says nothing makes room";
 
     const int port = client.passivePort();
     TestClient thief(port, test_address); // comes from the card's other address
