@@ -4,6 +4,7 @@
 #include "datastore/nm.h"
 #include "platform/alarm.h"
 #include "snmp/test_agent.h"
+#include "tests/support/end_of_tests.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -20,6 +21,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     if (prepareAgent() != 0) std::abort();
     key_get_community.set("public"); // as the corpus has them
     key_set_community.set("private");
+    endAsTestsDo();
     return 0;
 }
 

@@ -109,7 +109,6 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     for (const int signal : {SIGABRT, SIGSEGV, SIGBUS, SIGFPE, SIGILL})
         std::signal(signal, SIG_DFL); // the fuzzer catches them itself, to keep the input
     startNetwork();
-    endAsTestsDo();
 
     const char* card = std::getenv("CARD");
     const bool is_rtl = card && !std::strcmp(card, "rtl");
@@ -122,6 +121,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     muxBind(port->name, 0, {.name = "sink", .type = test_type, .receive = take});
     comeToRest();
     clusters_at_rest = pool->available();
+    endAsTestsDo();
     return 0;
 }
 

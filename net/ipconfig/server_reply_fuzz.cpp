@@ -33,7 +33,6 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     static AnyAddress stack;
     kernel::start({.clock = kernel::Clock::jumping});
     startPlatform();
-    endAsTestsDo();
     tmInit();
     nmInit();
     dmInit(1, dm_mode_no_writer);
@@ -45,6 +44,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     vxwCreateRarpDevice(nullptr);
     rarp = open("/dev/rarp", open_read_write);
     taskDelay(sysClkRateGet());
+    endAsTestsDo();
     return rarp < 0;
 }
 

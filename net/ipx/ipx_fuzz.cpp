@@ -69,7 +69,6 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     using namespace vireo;
     kernel::start({.clock = kernel::Clock::jumping});
     startPlatform();
-    endAsTestsDo();
     nmInit();
     dmInit(0, dm_mode_no_writer);
     WirePort& port = WirePort::start();
@@ -81,6 +80,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     taskSpawn("datagrams", 70, 0, 0x8000, answerDatagrams);
     taskSpawn("client", 70, 0, 0x8000, askServer);
     taskDelay(1);
+    endAsTestsDo();
     return 0;
 }
 

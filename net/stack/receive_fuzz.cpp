@@ -120,7 +120,6 @@ void serveDatagrams(int family, int type, int protocol) {
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
     kernel::start({.clock = kernel::Clock::jumping});
     startPlatform();
-    endAsTestsDo();
     port = &WirePort::start();
     peer = new ethernet::TestWire::Peer(*new ethernet::TestWire(port->jack));
     netmac_init();
@@ -134,6 +133,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     taskSpawn("raw4", 70, 0, 20000, serveDatagrams, family_ipv4, socket_raw, icmp);
     taskSpawn("raw6", 70, 0, 20000, serveDatagrams, family_ipv6, socket_raw, icmpv6_protocol);
     taskDelay(500);
+    endAsTestsDo();
     return 0;
 }
 

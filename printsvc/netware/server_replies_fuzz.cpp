@@ -71,7 +71,6 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     using namespace vireo;
     kernel::start({.clock = kernel::Clock::jumping});
     startPlatform();
-    endAsTestsDo();
     nmInit();
     dmInit(0, dm_mode_no_writer);
     WirePort& port = WirePort::start();
@@ -82,6 +81,7 @@ extern "C" int LLVMFuzzerInitialize(int*, char***) {
     netware_ciphers = &ciphers;
     taskSpawn("server", 60, 0, 0x8000, serveCard);
     taskDelay(1);
+    endAsTestsDo();
     return 0;
 }
 

@@ -17,7 +17,7 @@ extern "C" __attribute__((weak)) void __lsan_do_leak_check();
     kernel::halt(result);
 }
 
-// For fuzzers, whose main function is another's: once, when the platform has started.
+// For fuzzers, whose main function is another's: at the end of their start, since globals that are made later go earlier.
 inline void endAsTestsDo() {
     std::atexit([] { endOfTests(0); });
 }
