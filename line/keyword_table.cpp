@@ -57,6 +57,7 @@ constexpr char facility_name[] = "integer (6, 16..23), LPR, LOCAL0..LOCAL7";
 constexpr unsigned shown = everywhere | read_only, expert = everywhere | advanced, counter = expert | read_only,
                    not_by_file = by_telnet | in_export, not_exported = by_telnet | by_file,
                    only_by_file = by_file | advanced;
+constexpr unsigned runs_on = by_telnet | advanced | read_only; // an export would never be the same twice
 
 constexpr qvLoamOpt command(const char* keywords, LineCommand command, const char* help = "",
                             unsigned flags = by_telnet) {
@@ -218,11 +219,11 @@ constexpr qvLoamOpt table[] = {
     setting("dhcp-lease-time", key_dhcp_lease_time, section_diagnostics, "DHCP Lease Time", "", counter),
     setting("dhcp-renew-time", key_dhcp_renew_time, section_diagnostics, "DHCP Renew Time", "", counter),
     setting("dhcp-rebind-time", key_dhcp_rebind_time, section_diagnostics, "DHCP Rebind Time", "", counter),
-    setting("TcpSegInOrder", count_segments_in_order, section_diagnostics, "TCP Segs In Order", "", counter),
+    setting("TcpSegInOrder", count_segments_in_order, section_diagnostics, "TCP Segs In Order", "", runs_on),
     setting("TcpSegOutOfOrder", count_segments_out_of_order, section_diagnostics, "TCP Segs Unordered", "",
-            counter),
-    setting("TcpInZeroProbe", count_window_probes, section_diagnostics, "TCP Zero Probes", "", counter),
-    setting("TcpInDiscards", count_useless_segments, section_diagnostics, "TCP Discards", "", counter),
+            runs_on),
+    setting("TcpInZeroProbe", count_window_probes, section_diagnostics, "TCP Zero Probes", "", runs_on),
+    setting("TcpInDiscards", count_useless_segments, section_diagnostics, "TCP Discards", "", runs_on),
 
     setting("snmp-config", key_snmp_enabled, section_snmp, "SNMP",
             "0 to disable, 1 to enable \n      NOTE: Disabling this parameter will disable communication \n    "
