@@ -81,10 +81,13 @@ constexpr struct {
 // A client hears its servers at ports for clients only. Otherwise whoever sends from a server's port would reach every service of
 // the card.
 void addClient(uint8_t protocol, PortSpan servers, std::vector<ServicePorts>* services) {
-    services->push_back({protocol, {ports_for_clients.first, ports_for_clients.last}, servers});
+    constexpr uint16_t tftp_port = 69; // its server takes another one for each file
+    constexpr PortSpan own{ports_for_clients.first, ports_for_clients.last}, any;
+    services->push_back({protocol, own, servers});
+    if (protocol == pm_tcp) return;
+    if (servers.has(tftp_port)) services->push_back({pm_udp, own, any});
     for (const auto& [server, client] : fixed_ports)
-        if (protocol != pm_tcp && servers.has(server))
-            services->push_back({pm_udp, {client, client}, {server, server}});
+        if (servers.has(server)) services->push_back({pm_udp, {client, client}, {server, server}});
 }
 
 // A client of any port; but any protocol from anywhere to anywhere is simply everything.

@@ -210,6 +210,7 @@ TEST_F(Policy, AnAllowedClientHearsItsServersAndOpensNoService) {
         edit.rule(pm_allow, 12, pm_none, edit.service("Names", pm_udp, 53, pm_client));
         edit.rule(pm_allow, 11, pm_none, edit.service("Long names", pm_tcp, 53, pm_client));
         edit.rule(pm_allow, 10, pm_none, edit.service("Neighbours", pm_udp, 137, pm_client));
+        edit.rule(pm_allow, 9, pm_none, edit.service("Files", pm_udp, 69, pm_client));
         EXPECT_EQ(edit.commit(), 0);
     }
     for (const uint8_t protocol : {udp, tcp}) {
@@ -220,6 +221,8 @@ TEST_F(Policy, AnAllowedClientHearsItsServersAndOpensNoService) {
     }
     EXPECT_TRUE(passes(udp, 137, 137)) << "this client has a port of its own";
     EXPECT_FALSE(passes(udp, 137, 53));
+    EXPECT_TRUE(passes(udp, ports_for_clients.first, 40000)) << "a file comes from any port";
+    EXPECT_FALSE(passes(udp, 161, 69));
     {
         Edit edit(pm_allow);
         edit.rule(pm_drop, 12, pm_none, edit.service("Other names", pm_udp, 53, pm_client));
