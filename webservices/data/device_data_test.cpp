@@ -248,10 +248,11 @@ TEST_F(DeviceData, ClientsMayPrefixEveryElement) {
                     id + "</b:SessionID></s:Header><s:Body>" + body + "</s:Body></s:Envelope>",
                 sessions);
         };
-        const std::string signed_in =
-            ask("", "<b:StartSession><b:RequestTicket><b:Credentials><b:UserNameToken>&lt;me></b:UserNameToken>"
-                    "<b:Password/></b:Credentials><b:RequestedRole>Admin</b:RequestedRole></b:RequestTicket>"
-                    "</b:StartSession>");
+        const std::string signed_in = ask(
+            "",
+            "<b:StartSession><b:RequestTicket><b:Credentials><b:UserNameToken>&lt;&#31;me></b:UserNameToken>"
+            "<b:Password/></b:Credentials><b:RequestedRole>Admin</b:RequestedRole></b:RequestTicket>"
+            "</b:StartSession>");
         EXPECT_NE(signed_in.find("<bsi:Name>&lt;me&gt;<"), signed_in.npos) << signed_in;
         EXPECT_NE(signed_in.find(version), signed_in.npos);
         std::smatch id;

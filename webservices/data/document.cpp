@@ -17,7 +17,7 @@ void declareSchemas(Element& root) {
 }
 
 // Characters of other sets and control characters come from printers, too.
-std::string xmlText(std::string_view value) {
+std::string allowedText(std::string_view value) {
     std::string clean;
     uint16_t character;
     for (int length; (length = nlsConvertUnicodeUTF8ToUnicodeUCS2(value, &character)) > 0;) {
@@ -27,7 +27,11 @@ std::string xmlText(std::string_view value) {
             clean += nlsConvertUnicodeUCS2ToUnicodeUTF8(character);
         value.remove_prefix(static_cast<size_t>(length));
     }
-    return escapeXml(clean);
+    return clean;
+}
+
+std::string xmlText(std::string_view value) {
+    return escapeXml(allowedText(value));
 }
 
 static void write(const Element& element, const std::string& line, std::string& text) {

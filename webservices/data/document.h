@@ -31,6 +31,7 @@ struct Element {
 void declareSchemas(Element& root);
 std::string documentText(const Element& root);
 std::string elementText(const Element& element); // for a document of somebody else
-std::string xmlText(std::string_view value);
+std::string allowedText(std::string_view value); // without what no XML document may hold
+std::string xmlText(std::string_view value);     // and escaped
 
 } // namespace vireo

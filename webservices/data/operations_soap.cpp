@@ -124,7 +124,7 @@ std::string Request::startSession() {
         break;
     }
     const std::string role_name(roleName(role)),
-        user(textOf(either(credentials->UserNameToken, credentials->bsi__UserNameToken)));
+        user = allowedText(textOf(either(credentials->UserNameToken, credentials->bsi__UserNameToken)));
     bsi__StartSessionResult result;
     result.bsi__SessionID = writable(id);
     result.bsi__GrantedRole = writable(role_name);

@@ -1,5 +1,6 @@
 // Questions from anybody, and answers that repeat what stood in them.
 
+#include "web/xml.h"
 #include "webservices/discovery/discovery.h"
 
 #include <cstdlib>
@@ -17,11 +18,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
                                                       .sequence = {},
                                                       .endpoint = "uuid:us",
                                                       .metadata_version = 1,
-                                                      .details = DeviceDetails{.hardware_address = {},
-                                                                               .ipv4_address = {},
-                                                                               .host_name = question->types,
-                                                                               .device_id = question->endpoint,
-                                                                               .ipv6_addresses = {}}});
-    if (answer.empty() || readDiscoveryQuestion(answer)) std::abort();
+                                                      .details = {}});
+    if (!readXml(answer, {}) || readDiscoveryQuestion(answer)) std::abort();
     return 0;
 }

@@ -81,7 +81,7 @@ TEST(WsDiscovery, ReadsQuestionsWithAnyPrefixes) {
         "xmlns='http://schemas.xmlsoap.org/ws/2004/08/addressing'"
         " xmlns:q='http://schemas.xmlsoap.org/ws/2005/04/discovery' "
         "xmlns:p='http://schemas.xmlsoap.org/ws/2006/02/devprof'>"
-        "<e:Header><Action>a/Probe</Action><MessageID>urn:1</MessageID><To>urn:2</To></e:Header>"
+        "<e:Header><Action>a/Probe</Action><MessageID>&#31;urn:1\n</MessageID><To>urn:2</To></e:Header>"
         "<e:Body><q:Probe><q:Types>p:Device</q:Types><q:Scopes>ignored</q:Scopes></q:Probe></e:Body></"
         "e:Envelope>";
     const auto question = readDiscoveryQuestion(text);

@@ -30,6 +30,13 @@ std::string text(const char* found) {
     return found ? found : "";
 }
 
+// Identifiers are URIs. They come back in answers, which have to be XML whatever a stranger has written.
+std::string uri(const char* found) {
+    std::string result = text(found);
+    std::erase_if(result, [](char c) { return c <= ' ' || c > '~'; });
+    return result;
+}
+
 char* optional(const std::string& value) { // the library does not write to what it is given
     return value.empty() ? nullptr : const_cast<char*>(value.c_str());
 }
@@ -61,9 +68,9 @@ std::optional<DiscoveryQuestion> readDiscoveryQuestion(std::string_view message)
     if (!incoming.valid()) return {};
     const SOAP_ENV__Header& header = incoming.header();
     DiscoveryQuestion question{.asks = DiscoveryAsks::who_is_there,
-                               .action = text(header.wsa__Action),
-                               .to = text(header.wsa__To),
-                               .id = text(header.wsa__MessageID),
+                               .action = uri(header.wsa__Action),
+                               .to = uri(header.wsa__To),
+                               .id = uri(header.wsa__MessageID),
                                .types = {},
                                .endpoint = {}};
     if (incoming.is("wsd:Probe")) {
