@@ -54,7 +54,7 @@ public:
         while ((length = recv(socket_, data, sizeof data, 0)) < 0)
             if (errno != error_would_block || !awaits(true)) return false;
         text.append(data, static_cast<size_t>(length));
-        return length > 0;
+        return length > 0 && tick64Get() < until_; // some never pause
     }
 
 private:
