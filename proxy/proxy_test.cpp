@@ -1,6 +1,7 @@
 #include "board/printer/host_sockets.h"
 #include "net/ipconfig/parameters.h"
 #include "net/ipx/test_ipx.h"
+#include "net/resolver/resolver.h"
 #include "platform/errors.h"
 #include "printerlink/test_printer.h"
 #include "printsvc/test_client.h"
@@ -372,6 +373,19 @@ TEST_F(Proxy, FactsAboutTheNetwork) {
     EXPECT_EQ(ask(by_hand, xip_sys_info_ack).word(0x10), 0u);
     EXPECT_EQ(fact(0x19, "", &status).substr(0, 12),
               std::string("\x0A\x01\x02\x03\xFF\xFF\0\0\x0A\x01\0\1", 12));
+}
+
+TEST_F(Proxy, ANameServerThatIsSilentHoldsUpNoOtherQuestion) {
+    ASSERT_EQ(resolvInit(), 0);
+    vireo_resolvParamsSet({.servers = {"10.1.2.99"}});
+    constexpr uint32_t host_by_name = 0x21, own_address = 0x06;
+    constexpr std::string_view name("www.example.com\0", 16);
+    XipMessage look_up = request(xip_sys_info_req, 0, {1, 0, host_by_name, uint32_t(name.size())});
+    look_up.append(name);
+    say(look_up);
+    const auto codeOf = [](const XipMessage& answer) { return answer.length() ? answer.word(0x14) : 0; };
+    EXPECT_EQ(codeOf(ask(request(xip_sys_info_req, 0, {1, 0, own_address, 0}), xip_sys_info_ack)), own_address);
+    EXPECT_EQ(codeOf(next(look_up.handle(), xip_sys_info_ack, 60)), host_by_name);
 }
 
 } // namespace

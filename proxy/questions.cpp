@@ -85,6 +85,7 @@ struct Fact {
     Key key;
     Handler find;
     size_t largest;
+    bool asks_name_server = false;
 };
 
 // ---------------------------------------------------------------------------------------------------- of one setting
@@ -448,8 +449,8 @@ constexpr Fact facts[] = {
     {0x1E, 0, ipxNetworks, 20},
     {0x1F, key_primary_wins, socketAddress, 16},
     {0x20, key_port_closed, portStatus, 4},
-    {0x21, 0, hostByName, 256},
-    {0x22, 0, hostByAddress, 256},
+    {0x21, 0, hostByName, 256, true},
+    {0x22, 0, hostByAddress, 256, true},
     {0x23, key_proxy_server, text, 255},
     {0x24, key_proxy_port, word, 4},
     {0x25, key_proxy_user, text, 64},
@@ -458,21 +459,31 @@ constexpr Fact facts[] = {
     {0x28, key_ipv6_domain_name, fullHostName, 256},
     {0x29, key_ipv6_dns_servers, ipv6NameServers, 32},
     {0x2A, 0, ipv6Routers, 64},
-    {0x2B, 0, addressInformation, 1024},
-    {0x2C, 0, nameInformation, 292},
+    {0x2B, 0, addressInformation, 1024, true},
+    {0x2C, 0, nameInformation, 292, true},
     {0x2D, 0, ipv6Configuration, 420},
     {0x2F, key_secondary_wins, socketAddress, 16},
     {0x30, key_secondary_dns, socketAddress, 16},
     {0x31, key_dns_search_list, searchList, 512},
-    {0x33, 0, nameServerQuery, 1024},
+    {0x33, 0, nameServerQuery, 1024, true},
     {0x34, key_fmp_enabled, word, 4},
     {0x35, 0, noFunction, 4},
 };
 
+const Fact* factOf(uint32_t code) {
+    const Fact* const found =
+        std::find_if(std::begin(facts), std::end(facts), [&](const Fact& fact) { return fact.code == code; });
+    return found == std::end(facts) ? nullptr : found;
+}
+
 int get(uint32_t code, std::string_view question, std::string& answer) {
-    for (const Fact& fact : facts)
-        if (fact.code == code) return fact.find(fact, question, answer);
-    return unknown;
+    const Fact* const fact = factOf(code);
+    return fact ? fact->find(*fact, question, answer) : unknown;
+}
+
+bool asksNameServer(const XipMessage& question) {
+    const Fact* const fact = factOf(question.word(code_at));
+    return question.word(operation_at) == operation_get && fact && fact->asks_name_server;
 }
 
 int set(uint32_t code, std::string_view data) {
@@ -509,17 +520,18 @@ void answerQuestion(XipMessage& message) {
     message.append(answer);
 }
 
-// ----------------------------------------------------------------------------------------------------------- the task
+// ---------------------------------------------------------------------------------------------------------- the tasks
 
-Questions::Questions() : waiting_(semCCreate(0, 0)) {
+Questions::Desk::Desk(Questions* of) : waiting(semCCreate(0, 0)) {
     constexpr int priority = 70, stack = 0x10000;
-    taskSpawn("tXip2Util", priority, 0, stack, [this] { run(); });
+    taskSpawn("tXip2Util", priority, 0, stack, [this, of] { of->serve(*this); });
 }
 
 bool Questions::add(const XipMessage& question, uint32_t asked_by) {
-    if (questions_.size() + answers_.size() >= most_waiting) return false;
-    questions_.push_back({question, asked_by});
-    semGive(waiting_);
+    if (names_.questions.size() + facts_.questions.size() + answers_.size() >= most_waiting) return false;
+    Desk& desk = asksNameServer(question) ? names_ : facts_;
+    desk.questions.push_back({question, asked_by});
+    semGive(desk.waiting);
     return true;
 }
 
@@ -531,11 +543,11 @@ bool Questions::takeAnswer(XipMessage* answer, uint32_t* asked_by) {
     return true;
 }
 
-void Questions::run() {
+void Questions::serve(Desk& desk) {
     for (;;) {
-        semTake(waiting_, wait_forever);
-        Question question = questions_.front();
-        questions_.pop_front();
+        semTake(desk.waiting, wait_forever);
+        Question question = desk.questions.front();
+        desk.questions.pop_front();
         answerQuestion(question.message);
         answers_.push_back(question);
         dmIncrement(key_proxy_answer, 1);
