@@ -27,6 +27,12 @@ bool isOnlyRecorded(uint16_t message) {
     return message == syslog_busy || message == syslog_idle;
 }
 
+// Anybody on the network can cause these, as often as he likes.
+bool isCausedByAnybody(uint16_t message) {
+    return message == syslog_access_denied || message == syslog_connection_aborted ||
+           message == syslog_password_failed || message == syslog_authentication_failed;
+}
+
 } // namespace
 
 TcpSyslog::TcpSyslog() : semSyslogFormat_(semMCreate(safe_inheriting_mutex)) {}
@@ -43,7 +49,7 @@ int TcpSyslog::tcpSyslogInitialize() {
         }
         running_ = bSyslogMakeup_ = true;
         started_ = tick64Get();
-        minute_ = messages_this_minute_ = 0;
+        minute_ = messages_this_minute_ = caused_by_anybody_ = 0;
         counters_ = {};
         std::fill(std::begin(last_), std::end(last_), "");
     }
@@ -117,7 +123,7 @@ int TcpSyslog::tcpSyslogFormat(unsigned printer_port, uint16_t message, const Sy
 }
 
 int TcpSyslog::send(const SyslogSettings& settings, uint16_t message, const std::string& line) {
-    switch (tcpSyslogFilter(settings, syslogRow(message).severity)) {
+    switch (tcpSyslogFilter(settings, message)) {
     case Filter::pass:
         return std::max(tcpSyslogUDP(settings.server, line), 0);
     case Filter::hold:
@@ -129,19 +135,26 @@ int TcpSyslog::send(const SyslogSettings& settings, uint16_t message, const std:
 }
 
 // Severity comes before the network's state, so that nothing unwanted is kept for later.
-TcpSyslog::Filter TcpSyslog::tcpSyslogFilter(const SyslogSettings& settings, int severity) {
+TcpSyslog::Filter TcpSyslog::tcpSyslogFilter(const SyslogSettings& settings, uint16_t message) {
     if (!settings.wanted()) return ++counters_.switched_off, Filter::drop;
-    if (static_cast<uint32_t>(severity) > settings.threshold) return ++counters_.unimportant, Filter::drop;
+    if (static_cast<uint32_t>(syslogRow(message).severity) > settings.threshold)
+        return ++counters_.unimportant, Filter::drop;
     if (!settings.network_up) return ++counters_.switched_off, Filter::hold;
     countMinutes();
-    if (++messages_this_minute_ > settings.limit && settings.limit != 0)
-        return ++counters_.too_many, Filter::drop;
+    if (isTooMany(settings.limit, message)) return ++counters_.too_many, Filter::drop;
     return Filter::pass;
+}
+
+// Half of the lines are kept for what the device itself has to say: no stranger hides that the paper is out.
+bool TcpSyslog::isTooMany(uint32_t limit, uint16_t message) {
+    if (limit == 0) return false;
+    if (isCausedByAnybody(message) && ++caused_by_anybody_ > (limit + 1) / 2) return true;
+    return ++messages_this_minute_ > limit;
 }
 
 void TcpSyslog::countMinutes() {
     const uint64_t minute = (tick64Get() - started_) / (60 * static_cast<uint64_t>(sysClkRateGet()));
-    if (minute != minute_) messages_this_minute_ = 0;
+    if (minute != minute_) messages_this_minute_ = caused_by_anybody_ = 0;
     minute_ = minute;
 }
 

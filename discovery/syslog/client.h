@@ -51,7 +51,8 @@ public:
 private:
     enum class Filter { pass, hold, drop };
 
-    Filter tcpSyslogFilter(const SyslogSettings& settings, int severity);
+    Filter tcpSyslogFilter(const SyslogSettings& settings, uint16_t message);
+    bool isTooMany(uint32_t limit, uint16_t message);
     int tcpSyslogUDP(uint32_t server, const std::string& line);
     int send(const SyslogSettings& settings, uint16_t message, const std::string& line);
     void keepForLater(const std::string& line);
@@ -68,8 +69,8 @@ private:
     bool knows_languages_ = false; // whether some are missing
     std::string last_[most_ports]; // for each printer port, to leave out repetitions
     std::deque<std::string> stSysLogMsg_;
-    uint64_t started_ = 0, minute_ = 0; // in ticks; in minutes since
-    uint32_t messages_this_minute_ = 0;
+    uint64_t started_ = 0, minute_ = 0;                         // in ticks; in minutes since
+    uint32_t messages_this_minute_ = 0, caused_by_anybody_ = 0; // the latter are a part of the former
     SyslogCounters counters_;
 };
 

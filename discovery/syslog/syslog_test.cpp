@@ -147,6 +147,13 @@ TEST_F(SyslogTest, SendsOnlyWhatTheSettingsWant) {
         EXPECT_EQ(sent, 10) << "a minute";
         taskDelay(60 * sysClkRateGet());
     }
+    int strangers = 0, own = 0;
+    for (int i = 0; i < 15; ++i)
+        strangers += sends(syslog_connection_aborted);
+    for (int i = 0; i < 15; ++i)
+        own += sends(syslog_error);
+    EXPECT_EQ(strangers, 5);
+    EXPECT_EQ(own, 5) << "nobody from outside takes them";
 }
 
 TEST_F(SyslogTest, LeavesOutRepetitionsOfOnePort) {
