@@ -1,6 +1,7 @@
 // Back to the factory's security settings, for those who have locked themselves out. Settings of services that this image does
 // not have are left out.
 
+#include "datastore/attributes.h"
 #include "datastore/settings.h"
 #include "datastore/syslog.h"
 #include "datastore/waiter.h"
@@ -119,9 +120,14 @@ public:
     int result() const { return result_; }
 
 private:
+    // Whoever had set it, as delivered it is nobody's.
     template<class Set>
     Stage& step(Key key, Set set) {
-        if (result_ == 0 && dmNumObjects(key) > 0) result_ = set();
+        if (result_ != 0 || dmNumObjects(key) <= 0) return *this;
+        const tmSessionObject_t object{.key = key};
+        dataObjAttrLibClearObject(values_.handle(), &object);
+        result_ = set();
+        dataObjAttrLibClearObject(values_.handle(), &object);
         return *this;
     }
 

@@ -66,7 +66,7 @@ constexpr SettingFacts settings[] = {
     {.key = key_http_idle_timeout, .initial = 15, .most = 60, .unit = "seconds", .accepts = isIdleTimeout},
     {.key = key_certificate_sync},
     {.key = key_second_port_enabled, .initial = 1},
-    {.key = key_https_state, .initial = https_allowed, .most = https_allowed},
+    {.key = key_https_state, .initial = https_allowed, .most = https_allowed, .owned = true},
     {.key = key_printer_takes_proxy},
     {.key = key_product_support_link, .size = 256},
     {.key = key_technical_support_link, .size = 256},

@@ -29,7 +29,8 @@ constexpr SettingFacts settings[] = {
      .size = sizeof no_entry,
      .initial_bytes = "\0\0\0\0\xFF\xFF\xFF\xFF"sv,
      .count = most_access_entries,
-     .accepts = isEntry},
+     .accepts = isEntry,
+     .owned = true},
     {.key = key_access_count, .most = most_access_entries},
 };
 
