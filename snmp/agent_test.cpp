@@ -129,6 +129,19 @@ TEST(PrivateMib, ObjectsHaveTheTypesOfTheirSettings) {
     }
 }
 
+// As when the settings of the login to switches have failed, and with them its service.
+TEST_F(SnmpAgentTest, AWalkPassesObjectsWhoseSettingsAreMissing) {
+    constexpr uint8_t ten_from_the_start[] = {
+        0x30, 0x1F, 2, 1, 1, 4, 6, 'k', 'a', 'n', 'd', 'o',  'r', //
+        0xA5, 0x12, 2, 1, 1, 2, 1, 0,   2,   1,   10,  0x30, 7,   0x30, 5, tag_oid, 1, 1, tag_null, 0};
+    const sockaddr_in manager = ipv4Address(peer_address, 50000);
+    uint8_t source[longest_address] = {}, local[longest_address] = {};
+    std::memcpy(source, &manager, sizeof manager);
+    uint32_t transport = udp_ipv4;
+    agentEngine().snmpdPktProcess(sizeof ten_from_the_start, ten_from_the_start, source, local, &transport);
+    EXPECT_EQ(agentEngine().counters.snmp[snmpOutGetResponses], 1u);
+}
+
 // --------------------------------------------------------------------------------------------------------------- accounts
 
 TEST_F(SnmpAgentTest, AnAccountNeedsAllThreeSecrets) {

@@ -53,7 +53,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     std::string request(reinterpret_cast<const char*>(data) + 1, size - 1);
     if (data[0] & 1) request = "GET /" + request + "\r\nAuthorization: Basic OnNlY3JldA==\r\n\r\n";
     key_web_enabled.set(!(data[0] & 2));
-    if (ask(request).find("<script") != std::string::npos) std::abort(); // no page has one of its own
+    constexpr std::string_view own = "<script>history.replaceState(null, \"\")</script>"; // behind a form
+    std::string page = ask(request);
+    if (const size_t at = page.find(own); at != page.npos) page.erase(at, own.size());
+    if (page.find("<script") != page.npos) std::abort();
     key_web_enabled.set(true);
     if (!ask("GET /support.htm HTTP/1.0\r\n\r\n").starts_with("HTTP/1.1 200")) std::abort();
     return 0;
