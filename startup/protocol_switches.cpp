@@ -304,9 +304,15 @@ int getMFPCtrl(void*, void* buffer, Key, int, int) {
 int setMFPCtrl(void*, const void* value, Key key, int, int) {
     const uint32_t wanted = SettingValue(key, value).word();
     if (wanted == UINT32_MAX) return 0; // its creation
-    for (const ScanFunction& function : scan_functions)
-        if (dmNumObjects(function.enabled) > 0) dmSetUint32(function.enabled, wanted);
-    return 0;
+    bool is_scanner = false;
+    for (const ScanFunction& function : scan_functions) {
+        if (dmNumObjects(function.enabled) <= 0) continue;
+        is_scanner = true;
+        dmSetUint32(function.enabled, wanted);
+    }
+    if (is_scanner || wanted == 0) return 0;
+    errno = error_dm_value;
+    return -1;
 }
 
 } // namespace
