@@ -55,6 +55,8 @@ private:
     void receive();
     void sendToClient();
     void finishWhenDone();
+    void sendSilentAway(const char* reason);
+    uint64_t idleEnd(uint64_t since, int times = 1) const; // tick; 0: never
     uint64_t deadline() const;
     void checkTimer();
     void closeConnection(bool at_once);
@@ -75,6 +77,7 @@ private:
         PrintClient client;
     };
     std::deque<Silent> silent_; // who have let others by, the one who did so first in front
+    uint64_t silent_since_ = 0; // nobody has kept them waiting since then
 };
 
 } // namespace vireo
