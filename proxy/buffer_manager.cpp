@@ -7,6 +7,7 @@ namespace vireo {
 namespace {
 
 constexpr int listener_step = 2, most_of_listener = 8;
+constexpr int newcomers = 4; // who find their first credits, however many others take whose clients do not read
 
 int wholeUnits(int credits, int unit) {
     return credits / unit * unit;
@@ -67,8 +68,7 @@ void BufferManager::workOut() {
     const int committed = fixed + ordinary * rules_.ordinary + busy * rules_.extra + listeners * of_listener +
                           callers * listener_step;
     int share_of_busy = 0, one_unit_more = 0; // the latter is for the first so many
-    if (busy > 0 && committed < credits) {
-        const int spare = credits - committed;
+    if (const int spare = credits - committed - newcomers * rules_.ordinary; busy > 0 && spare > 0) {
         share_of_busy = spare / busy;
         if (share_of_busy + rules_.ordinary > rules_.most) {
             share_of_busy = wholeUnits(rules_.most - rules_.ordinary, rules_.unit);
@@ -112,10 +112,9 @@ void BufferManager::grant() {
     for (Share* share : shares_) {
         const int missing = share->due_ - share->granted_;
         if (missing <= 0) continue;
-        const int given = missing <= free ? missing
-                          : share->busy_ && share->granted_ >= rules_.ordinary
-                              ? wholeUnits(std::max(free, 0), rules_.unit)
-                              : 0;
+        const bool wants_more = share->busy_ && share->granted_ >= rules_.ordinary;
+        const int there = wants_more ? std::max(free - newcomers * rules_.ordinary, 0) : free;
+        const int given = missing <= there ? missing : wants_more ? wholeUnits(there, rules_.unit) : 0;
         share->granted_ += given;
         free -= given;
     }

@@ -65,6 +65,15 @@ TEST(ProxyBuffers, AListenerHasMoreWhileNobodyMovesData) {
     EXPECT_EQ(pool.manager.lent(), 14) << "local connections stand outside the pool";
 }
 
+TEST(ProxyBuffers, WhoseClientsDoNotReadLeaveSomethingToNewcomers) {
+    Pool pool(BufferManager::outbound);
+    for (int i = 0; i < 16; i++)
+        pool.add(Kind::ordinary);
+    for (const auto& share : pool.shares)
+        share->setBusy(true); // and nothing drains
+    EXPECT_TRUE(pool.add(Kind::ordinary).enough());
+}
+
 TEST(ProxyBuffers, WhatIsUnderWayIsNotLentTwice) {
     Pool pool(BufferManager::inbound);
     BufferManager::Share& first = pool.add(Kind::fixed);
