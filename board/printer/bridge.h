@@ -42,6 +42,7 @@ private:
     void callerCame(const Listener& listener, ConnectionPtr connection);
     void clientsCame(Way& way);
     void move(Pair& pair);
+    void makeRoom();
     void datagramCame(Listener& listener, const CardNetwork::Port& port, std::string_view from,
                       std::string_view data);
     void answersCame(Listener& listener);

@@ -85,6 +85,8 @@ public:
 
     bool offers(Transport transport) const { return offered_.contains(transport); }
 
+    bool hasWaitingCallers() const; // for a channel
+
     // Null while all channels are in use, or without the transport. It is open, or broken, a little later.
     ConnectionPtr connect(const std::string& address);
 
