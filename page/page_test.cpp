@@ -189,6 +189,14 @@ TEST_F(PrintedPages, KeepLettersOfOtherLanguages) {
                 AllOf(HasSubstr("(\xDCtat\xA0:)"), HasSubstr("Encoding 160 /space put")));
 }
 
+TEST_F(PrintedPages, TearNoSection) {
+    PrintedText text{.lines = std::vector<PageLine>(90, {.text = "line"})}; // more than a sheet holds
+    text.lines[50] = {.text = "second section", .starts_section = true};
+    std::string job;
+    renderPage(text, page_text, false, [&](std::string_view piece) { return job += piece, true; });
+    EXPECT_THAT(job, testing::ContainsRegex("page  1 of 2[^a-z]*second section"));
+}
+
 // 250 bytes of anything, which end neither a text nor the job.
 TEST_F(PrintedPages, SurviveEveryName) {
     std::string name = "(\\)))@;\x1B%-12345X\x04\x0C$\x24\x03";

@@ -59,5 +59,33 @@ TEST_F(ValueOriginsTest, DecideWhoMayChangeAValueAndWhatANewAddressTakesAway) {
     EXPECT_EQ(set(source_front_panel, key_tftp_server, server), 0);
 }
 
+TEST_F(ValueOriginsTest, ARuleSaysWhoMayNameADeviceThatDhcpConfigures) {
+    constexpr uint32_t person = source_front_panel;
+    constexpr int taken = 0, without_effect = 1;
+    const struct {
+        uint32_t rule;
+        Key name;
+        uint32_t before, now; // who sets it
+        int result;
+    } cases[] = {
+        {0, key_host_name, source_dhcp, person, taken},
+        {0, key_domain_name, source_dhcp, person, refused_by_owner},
+        {1, key_host_name, source_dhcp, person, refused_by_owner},
+        {1, key_host_name, person, source_dhcp, taken},
+        {2, key_host_name, person, source_dhcp, without_effect},
+        {2, key_domain_name, source_dhcp, source_dhcp, taken},
+        {3, key_domain_name, source_dhcp, source_dhcp, without_effect},
+        {3, key_host_name, source_dhcp, person, taken},
+    };
+    for (const auto& each : cases) {
+        key_method.set(method_manual);
+        ASSERT_EQ(set(each.before, each.name, "before"), 0);
+        key_method.set(method_dhcp);
+        key_name_rule.set(each.rule);
+        EXPECT_EQ(set(each.now, each.name, "now"), each.result) << "case " << &each - cases;
+        EXPECT_EQ(dmGetText(each.name), each.result == taken ? "now" : "before");
+    }
+}
+
 } // namespace
 } // namespace vireo

@@ -139,6 +139,18 @@ TEST_F(WebPrinting, ThePrinterTellsWhenAJobHasEnded) {
     EXPECT_TRUE(content.ends_with("@PJL EOJ NAME = \"WSP-JOB-000100\" \r\n\x1B%-12345X"));
 }
 
+TEST_F(WebPrinting, AnEndThatThePrinterNeverTellsIsAwaitedForFiveMinutes) {
+    printer_->command("hold data");
+    const std::string job = makeJob();
+    EXPECT_NE(send(job, "a page\f").find("SendDocumentResponse"), std::string::npos);
+    taskDelay(290 * ticks_a_second);
+    EXPECT_NE(lastJob("JobId"), job);
+    taskDelay(20 * ticks_a_second);
+    EXPECT_EQ(lastJob("JobId"), job);
+    EXPECT_EQ(lastJob("JobState"), "Completed");
+    printer_->command("release");
+}
+
 TEST_F(WebPrinting, JobsEndEarlyForManyReasons) {
     EXPECT_NE(askPrinting("CancelJob", "<p:JobId>100</p:JobId>").find("ClientErrorJobIdNotFound"),
               std::string::npos);
