@@ -300,15 +300,14 @@ uint8_t ProxyConnection::startTls(Check check) {
     return error_failed;
 }
 
-// The chain, then the dates, then the name; each refusal is final.
 int ProxyConnection::judge(const ServerCertificate& certificate) const {
-    if (certificate.fault != certificate_accepted) return certificate.fault;
-    const int date = trust_.now ? checkCertificateDates(certificate.der, trust_.now) : 0;
-    if (date != 0) return date == dates_too_early ? certificate_not_yet_valid : certificate_expired;
-    const bool is_right = certificate.depth > 0 || expected_.empty() ||
-                          matchAltSubjectName(certificate.der, expected_) ||
-                          commonNameMatches(certificate.der, expected_, NameMatch::end);
-    return is_right ? certificate_accepted : certificate_wrong_name;
+    return trustRightServer(
+        certificate,
+        [this](std::string_view der) { return trust_.now ? checkCertificateDates(der, trust_.now) : 0; },
+        [this](std::string_view der) {
+            return expected_.empty() || matchAltSubjectName(der, expected_) ||
+                   commonNameMatches(der, expected_, NameMatch::end);
+        });
 }
 
 bool ProxyConnection::shakeHands() {

@@ -1,3 +1,4 @@
+#include "security/sec_utils.h"
 #include "security/tls_connection_tls.h"
 
 #include <algorithm>
@@ -16,6 +17,18 @@ const char* certificateFaultText(int fault) {
 
 int trustAnyServer(const ServerCertificate&) {
     return certificate_accepted;
+}
+
+int trustRightServer(const ServerCertificate& certificate,
+                     const std::function<int(std::string_view)>& check_dates,
+                     const std::function<bool(std::string_view)>& is_right) {
+    if (certificate.fault != certificate_accepted) return certificate.fault;
+    if (const int date = check_dates(certificate.der))
+        return date == dates_too_early  ? certificate_not_yet_valid
+               : date == dates_too_late ? certificate_expired
+                                        : certificate_refused;
+    const bool is_accepted = certificate.depth > 0 || is_right(certificate.der);
+    return is_accepted ? certificate_accepted : certificate_wrong_name;
 }
 
 namespace {

@@ -82,6 +82,12 @@ using ServerJudge = std::function<int(const ServerCertificate&)>;
 
 int trustAnyServer(const ServerCertificate&); // for clients that were told to check nothing
 
+// For the others: the chain, then the dates (as `CertificateDates` checks them), then whether the server's own certificate says
+// that it is the right one.
+int trustRightServer(const ServerCertificate& certificate,
+                     const std::function<int(std::string_view)>& check_dates,
+                     const std::function<bool(std::string_view)>& is_right);
+
 // ---------------------------------------------------------------------------------------------------- connections
 
 enum class TlsStep {

@@ -129,6 +129,7 @@ private:
     void connected();
     bool startTls();
     int judge(const ServerCertificate& certificate) const;
+    bool isExpected(std::string_view certificate) const;
     bool prepareRecord();
     void exchange();
     void end(bool is_accepted);
@@ -358,16 +359,16 @@ bool Agent::startTls() {
 }
 
 int Agent::judge(const ServerCertificate& certificate) const {
-    if (certificate.fault != certificate_accepted) return certificate.fault;
-    const int date = dates_->check(certificate.der);
-    if (date != 0) return date == dates_too_early ? certificate_not_yet_valid : certificate_expired;
-    if (certificate.depth > 0 || (tries_configured_ && certificateNamesAddress(certificate.der, server_)))
-        return certificate_accepted;
-    const bool is_named = std::ranges::any_of(expected_names_, [&](const std::string& name) {
-        return matchAltSubjectName(certificate.der, name) ||
-               commonNameMatches(certificate.der, name, NameMatch::whole);
+    return trustRightServer(
+        certificate, [this](std::string_view der) { return dates_->check(der); },
+        [this](std::string_view der) { return isExpected(der); });
+}
+
+bool Agent::isExpected(std::string_view certificate) const {
+    if (tries_configured_ && certificateNamesAddress(certificate, server_)) return true;
+    return std::ranges::any_of(expected_names_, [&](const std::string& name) {
+        return matchAltSubjectName(certificate, name) || commonNameMatches(certificate, name, NameMatch::whole);
     });
-    return is_named ? certificate_accepted : certificate_wrong_name;
 }
 
 bool Agent::prepareRecord() {

@@ -111,33 +111,33 @@ std::string TlsMethod::nextFragment() {
 // ------------------------------------------------------------------------------------------------------- the server
 
 int TlsMethod::judge(const ServerCertificate& certificate) {
-    if (certificate.fault != certificate_accepted) return reject(certificate, certificate.fault);
-    if (const int date = dates_(certificate.der))
-        return reject(certificate, date == dates_too_early  ? certificate_not_yet_valid
-                                   : date == dates_too_late ? certificate_expired
-                                                            : certificate_refused);
-    const std::string wanted(credentials_.server.name,
-                             strnlen(credentials_.server.name, sizeof credentials_.server.name));
-    if (certificate.depth > 0 || wanted.empty()) return certificate_accepted;
-    const NameMatch how = credentials_.server.matches_exactly ? NameMatch::whole : NameMatch::end;
-    if (commonNameMatches(certificate.der, wanted, how)) return certificate_accepted;
-    host_.log(LogMessage::bad_server);
-    host_.log("Orvane server ID (" + wanted + ") does not match certificate subject name (" +
-              describeCertificate(certificate.der).subject + ")");
-    return certificate_wrong_name;
+    const int fault =
+        trustRightServer(certificate, dates_, [this](std::string_view der) { return isExpected(der); });
+    if (fault != certificate_accepted && fault != certificate_wrong_name) describe(certificate, fault);
+    return fault;
 }
 
-int TlsMethod::reject(const ServerCertificate& certificate, int fault) {
+bool TlsMethod::isExpected(std::string_view certificate) {
+    const std::string wanted(credentials_.server.name,
+                             strnlen(credentials_.server.name, sizeof credentials_.server.name));
+    const NameMatch how = credentials_.server.matches_exactly ? NameMatch::whole : NameMatch::end;
+    if (wanted.empty() || commonNameMatches(certificate, wanted, how)) return true;
+    host_.log(LogMessage::bad_server);
+    host_.log("Orvane server ID (" + wanted + ") does not match certificate subject name (" +
+              describeCertificate(certificate).subject + ")");
+    return false;
+}
+
+void TlsMethod::describe(const ServerCertificate& certificate, int fault) {
     host_.log("X509 error: " + std::string(certificateFaultText(fault)));
     constexpr int most_described = 4;
-    if (certificate.depth >= most_described) return fault;
+    if (certificate.depth >= most_described) return;
     const CertificateSummary summary = describeCertificate(certificate.der);
     const std::string cert = "Cert " + std::to_string(certificate.depth) + ": ";
     host_.log(cert + "Issuer: " + summary.issuer);
     host_.log(cert + "Subject: " + summary.subject);
     host_.log(cert + "Expires on: " + summary.expires);
     host_.log(cert + "Signature Algorithm: " + summary.algorithm);
-    return fault;
 }
 
 void TlsMethod::watch(TlsMoment moment, const char* text) {

@@ -29,7 +29,8 @@ private:
     void advance();
     std::string nextFragment();
     int judge(const ServerCertificate& certificate);
-    int reject(const ServerCertificate& certificate, int fault);
+    bool isExpected(std::string_view certificate);
+    void describe(const ServerCertificate& certificate, int fault); // in the log
     void watch(TlsMoment moment, const char* text);
 
     const uint8_t type_;
