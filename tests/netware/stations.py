@@ -12,9 +12,13 @@ import os
 import select
 import socket
 import struct
+import sys
 import time
 
 import ciphers
+
+sys.path.append(os.path.join(os.path.dirname(os.path.realpath(__file__)), "../support"))
+from waiting import patience
 
 EVERYBODY = b"\xff" * 6
 FRAME_TYPES = ("802.2", "802.3", "snap", "ethernet")
@@ -161,6 +165,10 @@ class Wire:
                 self.receive(frame)
         return True
 
+    def until(self, is_so):
+        """What must happen may take long on a busy machine."""
+        return self.run(patience, is_so)
+
     def announce_network(self, to=EVERYBODY, number=RIP):
         self.send((self.network, to, number), RIP, b"\0\2" + self.network + b"\0\1\0\1", packet_type=1)
 
@@ -168,7 +176,7 @@ class Wire:
         if data[:2] == b"\0\1" and data[2:6] in (b"\xff" * 4, self.network):
             self.announce_network(source[1], source[2])
 
-    def find_card(self, seconds=60):
+    def find_card(self, seconds=patience):
         """The card's (network, node, socket of its diagnostics)."""
         found = []
         self.listeners[0x4007] = lambda source, _, data: found.append(source)
@@ -215,7 +223,7 @@ class Spx:
     @classmethod
     def connect(cls, wire, card, number):
         connection = cls(wire, (card[0], card[1], number))
-        if not wire.run(20, lambda: connection.is_open or connection.has_ended) or connection.has_ended:
+        if not wire.until(lambda: connection.is_open or connection.has_ended) or connection.has_ended:
             raise AssertionError(f"the card does not answer on socket {number:#x}")
         return connection
 
@@ -426,7 +434,7 @@ class PrintServer:
             elif datastream == 0xA1:
                 self.answers += data
 
-    def print(self, data, seconds=100, end=5):
+    def print(self, data, seconds=patience, end=5):
         for at in range(0, len(data), 500):
             assert self.wire.run(seconds, lambda: self.credits > 0), "the card takes no more"
             self.credits -= 1
