@@ -10,8 +10,11 @@ inline constexpr int hlio_zero_copy = 0x10; // reads give buffer chains
 inline constexpr int hlio_exclusive = 0x20; // for one job after the other, and nobody else may open it
 inline constexpr int hlio_sole = 0x40;      // fails when somebody else has it open
 
-// Kinds of `hlio_flush`. The last one gives the printer what there is without telling it to do anything.
-inline constexpr int flush_kind_1 = 1, flush_kind_2 = 2, flush_kind_3 = 3, flush_now = 4;
+// Kinds of `hlio_flush`. With each of them the printer gets at once what there is, and then
+inline constexpr int flush_and_print = 1;   // prints what it has
+inline constexpr int flush_and_confirm = 2; // says that it has it: reads end with `error_job_flushed`
+inline constexpr int flush_and_accept = 3;  // says that it takes the job: `error_job_accepted`
+inline constexpr int flush_now = 4;         // goes on
 
 // Control commands. Those with bit 0x1000 may come before the job starts and are kept until then.
 inline constexpr int hlio_bytes_readable = 1, hlio_bytes_writable = 0x0C;

@@ -128,11 +128,11 @@ bool StreamChannel::mark(const Irp& irp, Header& request) {
         announced_ = false;
         return true;
     case IrpCode::flush:
-        if (irp.parameter == flush_kind_2)
-            request.action = action_flush_2;
-        else if (irp.parameter == flush_kind_3)
-            request.action = action_flush_3;
-        else if (irp.parameter == flush_kind_1 && (channelIsNovell(number_) || link_.protocol.level))
+        if (irp.parameter == flush_and_confirm)
+            request.action = action_flush_and_confirm;
+        else if (irp.parameter == flush_and_accept)
+            request.action = action_flush_and_accept;
+        else if (irp.parameter == flush_and_print && (channelIsNovell(number_) || link_.protocol.level))
             request.action = action_flush;
         return request.action != action_none || request.length > 0;
     default:

@@ -107,7 +107,7 @@ Irp* StreamChannel::control(Irp* irp) {
     switch (irp->parameter) {
     case hlio_start_accepted:
         irp->code = IrpCode::flush;
-        irp->parameter = flush_kind_3;
+        irp->parameter = flush_and_accept;
         holds_starts_ = true;
         print_data_.push(irp);
         due_ = true;

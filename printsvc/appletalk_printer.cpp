@@ -205,7 +205,7 @@ void AppleTalkPrinter::received(std::span<const uint8_t> data, bool is_end) {
     client_ended_ = is_end;
     job_.add({reinterpret_cast<const char*>(data.data()), data.size()});
     owes_end_ = is_end;
-    if (is_end && printerKnowsEnds()) job_.flush(flush_kind_2);
+    if (is_end && printerKnowsEnds()) job_.flush(flush_and_confirm);
     pump();
 }
 

@@ -88,8 +88,8 @@ enum Action : uint8_t {
     action_none = 0,
     action_flush = 1,
     action_end_of_job = 2,
-    action_flush_2 = 3,
-    action_flush_3 = 4, // the printer answers with `job_accepted`
+    action_flush_and_confirm = 3, // the printer answers with `job_flushed`
+    action_flush_and_accept = 4,  // and here with `job_accepted`
 };
 
 // What the printer says about a job in a write request

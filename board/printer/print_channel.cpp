@@ -128,10 +128,10 @@ bool PrintChannel::finish(const iioPktHdrType& filled) {
         if (job && !close(*job, filled.data_error != job_broken_off)) return false;
         confirm(job_finished, filled.job);
         return true;
-    case action_flush_2:
+    case action_flush_and_confirm:
         confirm(job_flushed, filled.job);
         break;
-    case action_flush_3:
+    case action_flush_and_accept:
         confirm(job_accepted, filled.job);
         break;
     }
