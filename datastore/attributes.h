@@ -17,8 +17,7 @@ inline constexpr int attribute_none = int(0x80000005);
 // 0 when the session may set the key, attribute_overridden, or attribute_none for a key that nobody can own.
 int dataObjAttrLibCheck(TmSession session, tmSessionObject_t* object);
 
-int dataObjAttrLibSet(TmSession session,
-                      const tmSessionObject_t* object); // the session's configurator owns the key now
+int dataObjAttrLibSet(TmSession session, const tmSessionObject_t* object); // its configurator owns the key now
 uint32_t dataObjAttrLibGet(TmSession session, const tmSessionObject_t* object); // who owns it; 0: nobody
 
 // Back to the default configurator, whom everybody may override. -1 or tm_not_staged when that cannot be

@@ -21,8 +21,7 @@ inline constexpr int data_type = int(0x80000004); // unknown type in a write; al
 
 int qvDataGet(Key key, uint32_t type, void* buffer, int size); // the length read, or a code above
 int qvDataMGet(Key key, uint32_t type, void* buffer, int size, int index);
-int qvDataSet(Key key, uint32_t type, const void* value,
-              int length); // 0, also when nothing changed, or a code above
+int qvDataSet(Key key, uint32_t type, const void* value, int length); // 0, changed or not, or a code above
 int qvDataMSet(Key key, uint32_t type, const void* value, int length, int index);
 int qvDataIncrement(Key key, int delta); // 0 or data_failed
 int qvDataMIncrement(Key key, int delta, int index);

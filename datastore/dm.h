@@ -19,12 +19,10 @@
 namespace vireo {
 
 inline constexpr int error_dm_key_exists = 0x03130001;
-inline constexpr int error_dm_length =
-    0x03130002; // value too long for the key, or buffer too small for the value
+inline constexpr int error_dm_length = 0x03130002; // value too long for the key, or for the buffer
 inline constexpr int error_dm_index = 0x03130003;
 inline constexpr int error_dm_no_key = 0x03130005;
-inline constexpr int error_dm_set_failed =
-    0x03130006; // the key's set function failed without a reason of its own
+inline constexpr int error_dm_set_failed = 0x03130006; // the key's set function failed and gave no reason
 inline constexpr int error_dm_null = 0x03130007;
 inline constexpr int error_dm_no_get = 0x03130008;
 inline constexpr int error_dm_get_failed = 0x03130009;
@@ -199,8 +197,7 @@ int dmListGet(DmList* list, int* count = nullptr);
 
 // ------------------------------------------------------------------------------------ life of the data store
 
-inline constexpr int start_type_cold_reset =
-    4; // persistent keys start from their defaults, except always-persistent ones
+inline constexpr int start_type_cold_reset = 4; // all but always-persistent keys start from their defaults
 inline constexpr int dm_mode_full = 4;
 inline constexpr int dm_mode_no_writer = 2; // nothing is saved or reset
 

@@ -26,7 +26,6 @@ int seekImage(FlashImage& image, int position);
 int positionInImage(const FlashImage& image);
 int sizeOfImage(const FlashImage& image);
 const char* nameOfImage(const FlashImage& image);
-int eraseImage(
-    FlashImage& image); // the secure storage is erased at once, the others when they are written next
+int eraseImage(FlashImage& image); // the secure storage at once, the others when they are written next
 
 } // namespace vireo

@@ -45,8 +45,8 @@ public:
 
     bool formatted(); // every logical sector has a valid copy
     bool format();    // leaves no record at all
-    void
-    load(); // takes in what is there and reports damages: of a file that has no older copy the damaged one counts
+    // Takes in what is there and reports damages. Of a file that has no older copy the damaged one counts.
+    void load();
     bool hasDamagedSector(); // one that is neither blank nor ours: what it held is lost
 
     const FlashRecord* find(int inode) const; // null when there is none

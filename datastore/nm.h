@@ -25,8 +25,7 @@ struct Notification {
 };
 static_assert(sizeof(Notification) == 16);
 
-inline bool nmRead(int descriptor,
-                   Notification* change) { // false when nothing is pending, or for a bad descriptor
+inline bool nmRead(int descriptor, Notification* change) { // false: nothing is pending, or a bad descriptor
     return read(descriptor, change, sizeof *change) == sizeof *change;
 }
 

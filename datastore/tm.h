@@ -70,8 +70,7 @@ void tmFillSessObjVarStruct(tmSessionObject_t* object, Key key, void* value, int
 
 // ------------------------------------------------------------------------------------------------- sessions
 
-[[nodiscard]] TmSession tmOpenSession(uint32_t configurator,
-                                      int* error);       // 0 with `error` when another session is writing
+[[nodiscard]] TmSession tmOpenSession(uint32_t configurator, int* error); // 0 with `error`: another one writes
 int tmSet(TmSession session, tmSessionObject_t* object); // 0 when staged; a repeated key and index replaces
 int tmGet(TmSession session, tmSessionObject_t* object); // the length; staged values are seen
 

@@ -25,8 +25,7 @@ inline constexpr int error_dld_busy = 0x032E0001, error_dld_off = 0x032E0002, er
 
 // Control commands
 inline constexpr int dld_abort = 0xFF01; // drops what has come
-inline constexpr int dld_again =
-    0xFF02; // the same file comes again from its beginning, after its sender was lost
+inline constexpr int dld_again = 0xFF02; // the same file comes from its beginning again, its sender was lost
 inline constexpr int dld_no_restart = 0xFF03; // argument 1: `close` restarts the card, not the end of the file
 inline constexpr int dld_is_whole = 0xFF11;   // 1 when the file may end here
 inline constexpr int dld_restarts = 0xFF12;   // 1 when `close` restarts the card

@@ -22,11 +22,10 @@ public:
 
     void setFileName(const std::string& name) { file_name_ = name; }
 
-    bool add(const void* data,
-             size_t length); // in any pieces. False: the file is refused, and the reason published
-    bool isWhole() const;    // it may end here
-    bool end();              // of the file. False: something is missing, and that is published
-    void beginAgain();       // the same file comes once more, from its first byte
+    bool add(const void* data, size_t length); // in any pieces. False: it is refused, the reason published
+    bool isWhole() const;                      // it may end here
+    bool end();        // of the file. False: something is missing, and that is published
+    void beginAgain(); // the same file comes once more, from its first byte
 
     void giveUp(); // what has come is worth nothing
 

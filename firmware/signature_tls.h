@@ -25,7 +25,6 @@ private:
     std::unique_ptr<Context> context_;
 };
 
-std::string
-decodeBase64Data(std::string_view text); // up to the first character that does not belong; "" for nonsense
+std::string decodeBase64Data(std::string_view text); // up to the first that does not belong; "" for nonsense
 
 } // namespace vireo

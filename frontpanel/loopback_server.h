@@ -12,8 +12,7 @@
 
 namespace vireo {
 
-inline constexpr int session_patience =
-    600; // seconds until a session that nobody uses is closed without saving
+inline constexpr int session_patience = 600; // seconds until a session that nobody uses is closed unsaved
 
 class MenuSessions {
 public:

@@ -34,8 +34,7 @@ inline constexpr int menu_not_done = -2;
 
 struct MenuFunctions {
     void (*read)(MenuContext&, const MenuRow&, MenuValue&) = nullptr;
-    int (*write)(MenuContext&, const MenuRow&,
-                 const MenuValue&) = nullptr; // negative: refused, the stored value stays
+    int (*write)(MenuContext&, const MenuRow&, const MenuValue&) = nullptr; // negative: the stored value stays
     bool (*hidden)(MenuContext&, const MenuRow&) = nullptr;
 };
 

@@ -118,8 +118,8 @@ inline constexpr int line_bad_trap = -50, line_unknown_in_file = -51, line_read_
 int qvUtilTcpLineInterfaceSet(LineSession& session, const LineInput& input);
 
 bool qvUtilTcpPackageKeyCheck(const qvLoamOpt& row); // whether this device has it
-bool qvUtilTcpReadOnly(bool overridden, const qvLoamOpt& row, LineMode mode,
-                       bool is_admin); // whether it may be set
+// Whether it can only be read
+bool qvUtilTcpReadOnly(bool overridden, const qvLoamOpt& row, LineMode mode, bool is_admin);
 
 // Commits, and has NetWare read its name again when its place in the directory changed. As `tmCommit`; the session has ended.
 int commitLines(LineSession& session, int* result = nullptr);

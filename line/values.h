@@ -19,8 +19,7 @@
 
 namespace vireo {
 
-inline constexpr int value_overridden =
-    1; // read, but this session may not change it: somebody of higher precedence has set it
+inline constexpr int value_overridden = 1; // read, but somebody of higher precedence has set it
 
 // 0 when staged, or a refusal: tm_bad_value, tm_precedence and their kin.
 int qvUtilSetStrValue(TmSession session, Key key, std::string_view text, int index = 0);

@@ -23,8 +23,8 @@ int qvBSDRecv(int descriptor, void* buffer, int size, int flags);
 int qvBSDSendto(int descriptor, const void* buffer, int length, int flags, const sockaddr* address,
                 int address_length);
 int qvBSDRecvfrom(int descriptor, void* buffer, int size, int flags, sockaddr* address, int* length);
-int qvBSDRecvfrom_flags(int descriptor, void* buffer, int size, int* flags, sockaddr* address,
-                        int* length); // not supported
+// Not supported
+int qvBSDRecvfrom_flags(int descriptor, void* buffer, int size, int* flags, sockaddr* address, int* length);
 int qvBSDShutdown(int descriptor, int how);
 int qvBSDClose(int descriptor);
 int qvBSDGetsockopt(int descriptor, int level, int option, void* value, int* length);

@@ -42,8 +42,8 @@ QvResult qvNetIPFindInterfaceByName(qvInterfaceInfo_t* info, const char* name, i
 QvResult qvNetIPFindIndexByInterfaceName(qvInterfaceInfo_t* info, const char* name, int* found);
 QvResult qvNetIPFindInterfaceByIndex(qvInterfaceInfo_t* info, uint32_t index, int* found);
 QvResult qvNetIPFindInterfaceByIPAddr(qvInterfaceInfo_t* info, uint32_t address, int* found);
-QvResult qvNetIPFindInterfaceByResource(qvInterfaceInfo_t* info, vireo_resource_t* record,
-                                        int* found); // always found
+// This one is always found
+QvResult qvNetIPFindInterfaceByResource(qvInterfaceInfo_t* info, vireo_resource_t* record, int* found);
 
 // IPv6 before IPv4; qv_no_family when neither is in use or a setting cannot be read.
 QvResult qvNetIPGetPreferredFamily();

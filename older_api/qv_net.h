@@ -29,9 +29,8 @@ QvResult qvNetConnect(vireo_resource_t* record, const sockaddr* address, int len
 QvResult qvNetListen(vireo_resource_t* record, int backlog); // 0: the admission rule of print services
 QvResult qvNetAccept(vireo_resource_t* record, vireo_resource_t** accepted, sockaddr* address, int* length);
 QvResult qvNetShutdown(vireo_resource_t* record, int how);
-QvResult
-qvNetClose(vireo_resource_t**
-               record); // clears the pointer, but not when closing failed; the record is gone either way
+// Clears the pointer, but not when closing failed; the record is gone either way
+QvResult qvNetClose(vireo_resource_t** record);
 QvResult qvNetGetPeerName(vireo_resource_t* record, sockaddr* address, int* length);
 QvResult qvNetGetSockName(vireo_resource_t* record, sockaddr* address, int* length);
 
@@ -70,8 +69,8 @@ QvResult qvNetIPSetMulticastJoin(vireo_resource_t* record, uint32_t group, uint3
 QvResult qvNetIPSetMulticastLeave(vireo_resource_t* record, uint32_t group, uint32_t interface_address);
 QvResult qvNetIPSetMulticastHopLimit(vireo_resource_t* record, int hops);
 QvResult qvNetIPSetMulticastLoop(vireo_resource_t* record, int on);
-QvResult qvNetIPSetMulticastIf(vireo_resource_t* record,
-                               const char* interface_name); // without a digit: the port's unit follows
+// Without a digit in the name the port's unit follows
+QvResult qvNetIPSetMulticastIf(vireo_resource_t* record, const char* interface_name);
 QvResult qvNetIPSetRecvDstAddr(vireo_resource_t* record, int on);
 QvResult qvNetIPSetUnicastHopLimit(vireo_resource_t* record, int hops);
 QvResult qvNetIPSetNoDelay(vireo_resource_t* record, int on);
@@ -106,7 +105,7 @@ uint32_t qvInet_lnaof(uint32_t address);
 uint32_t qvInet_makeaddr(uint32_t network, uint32_t host);
 void qvInet_makeaddr_b(uint32_t network, uint32_t host, uint32_t* address);
 QvResult qvInet_pton(int family, const char* text, void* address); // 0, or 0x80000000
-const char* qvInet_ntop(int family, const void* address, char* text,
-                        int size); // an IPv4-mapped address as its dotted quad
+// An IPv4-mapped address as its dotted quad
+const char* qvInet_ntop(int family, const void* address, char* text, int size);
 
 } // namespace vireo

@@ -19,8 +19,7 @@ enum PageLanguage : uint32_t {
 
 struct PrintedText {
     std::string heading;
-    std::vector<PageLine>
-        lines; // in UTF-8. Where they need several sheets, these begin with a section if they can
+    std::vector<PageLine> lines; // in UTF-8. Of several sheets each begins with a section if it can
     int language = language_printer;
     bool names_language = true; // behind the heading
     int page = 0, pages = 0;    // "page 2 of 5" at the foot of each sheet; 0: the sheets are counted

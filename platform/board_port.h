@@ -46,8 +46,8 @@ inline constexpr uint32_t flash_security_address = 0x20000; // sector k of the c
 
 int sysFLASHPageSize();
 int sysFLASHRead(uint32_t address, void* buffer, int count);
-int sysFLASHWrite(uint32_t address, const void* buffer,
-                  int count); // from the start of a page; the last one is filled with zeros
+// From the start of a page; the last one is filled with zeros
+int sysFLASHWrite(uint32_t address, const void* buffer, int count);
 int sysFLASHSectorErase(uint32_t address);
 int sysFLASHSectorReplace(uint32_t address, const void* buffer);
 int sysFLASHCIWrite(int offset, const void* buffer, int count); // the code image; erased first at offset 0

@@ -62,9 +62,8 @@ public:
     const char* text() const { return size_ ? buffer_ : ""; } // always terminated
     std::string_view view() const { return {text(), length()}; }
     size_t length() const { return size_ ? std::min(wanted_, size_ - 1) : 0; }
-    size_t wanted() const {
-        return wanted_;
-    } // the length that it would have with room for all; a size of 0 just measures
+    // The length that it would have with room for all; a size of 0 just measures
+    size_t wanted() const { return wanted_; }
     bool isCut() const { return wanted_ > length(); }
     void clear() {
         wanted_ = 0;

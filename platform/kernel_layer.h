@@ -25,9 +25,8 @@ inline constexpr int ezt_timed_out = -20;
 
 kernel::Semaphore* eztSemCreate(int initial); // a count, or Semaphore::unlocked_mutex; null when all are in use
 int eztSemDestroy(kernel::Semaphore* semaphore);
-int eztSemTake(kernel::Semaphore* semaphore,
-               int ticks);                    // 0, ezt_timed_out, or -1; negative ticks wait for ever
-int eztSemGive(kernel::Semaphore* semaphore); // never raises a count above 1
+int eztSemTake(kernel::Semaphore* semaphore, int ticks); // 0, ezt_timed_out or -1; negative ticks wait for ever
+int eztSemGive(kernel::Semaphore* semaphore);            // never raises a count above 1
 void eztSemShow(const kernel::Semaphore* semaphore);
 
 // ---------------------------------------------------------------------------------------------------- threads

@@ -7,9 +7,8 @@ namespace vireo {
 
 class MsgQ;
 
-[[nodiscard]] MsgQ* msgQCreate(int most_messages, int largest_message,
-                               int options); // null when there is no memory
-int msgQDelete(MsgQ* queue);                 // calls that wait in it return -1
+[[nodiscard]] MsgQ* msgQCreate(int most_messages, int largest_message, int options); // null without memory
+int msgQDelete(MsgQ* queue); // calls that wait in it return -1
 
 inline constexpr int message_normal = 0, message_urgent = 1; // an urgent one is received first
 

@@ -5,8 +5,7 @@
 
 namespace vireo {
 
-int pipeDevCreate(const char* name, int messages,
-                  int largest_message); // -1 when a device has exactly that name
+int pipeDevCreate(const char* name, int messages, int largest_message); // -1 when a device has just that name
 int pipeDevDelete(const char* name, bool force);
 
 } // namespace vireo

@@ -82,8 +82,8 @@ QvResult qvHandleAddResourceMode(qvHandle handle, vireo_resource_t* record, int 
 QvResult qvHandleClearResourceMode(qvHandle handle, vireo_resource_t* record, int mode);
 QvResult qvHandleClearAllResources(qvHandle handle);
 QvResult qvHandleQueryResource(qvHandle handle, const vireo_resource_t* record, int mode); // 1 when it is ready
-QvResult qvBlock(qvHandle handle,
-                 const qvTimeout_t* time_out); // qv_ok, qv_timed_out or qv_failed; null waits for ever
+// qv_ok, qv_timed_out or qv_failed; without a time-out it waits for ever
+QvResult qvBlock(qvHandle handle, const qvTimeout_t* time_out);
 
 inline bool qvObjectKeyEqual(uint32_t a, uint32_t b) {
     return a == b;

@@ -22,8 +22,8 @@ public:
         : ConsoleRoutine(name, reinterpret_cast<uintptr_t>(routine), call<Result, Parameters...>) {
         static_assert(sizeof...(Parameters) <= most_console_arguments);
     }
-    ConsoleRoutine(const char* name, uintptr_t address)
-        : ConsoleRoutine(name, address, nullptr) {} // only to be found
+    // Only to be found
+    ConsoleRoutine(const char* name, uintptr_t address) : ConsoleRoutine(name, address, nullptr) {}
     ~ConsoleRoutine();
     ConsoleRoutine(const ConsoleRoutine&) = delete;
 

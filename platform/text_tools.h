@@ -7,8 +7,7 @@
 
 namespace vireo {
 
-void appendfmt(std::string& text, const char* format, ...)
-    __attribute__((format(printf, 2, 3))); // of any length
+void appendfmt(std::string& text, const char* format, ...) __attribute__((format(printf, 2, 3))); // any length
 
 // appendquote(tag, " id=", name) appends ` id="..."`. Quotes inside the value stay: see below.
 void appendquote(std::string& text, std::string_view prefix, std::string_view value);

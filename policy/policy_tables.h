@@ -64,18 +64,16 @@ bool pmIsServiceIndexInTemplate(const PmServicePolicy& services, int service_row
 int pmDeleteTemplate(Key key, const char* name, TmSession session);
 int pmDeleteTemplateByIndex(Key key, int row, TmSession session);
 
-int pmUniqueNameTest(Key key, int own_row, const char* name, uint32_t word,
-                     TmSession session);   // 0, or -1 when taken
-int pmGetNumRulesByTemplate(uint32_t bit); // the rows of a predefined address template
-std::vector<uint32_t>
-pmGetNonEmptyPreDefinedTemplates(); // offered service templates that have a registered service
+int pmUniqueNameTest(Key key, int own_row, const char* name, uint32_t word, TmSession session); // 0, -1: taken
+int pmGetNumRulesByTemplate(uint32_t bit);                // the rows of a predefined address template
+std::vector<uint32_t> pmGetNonEmptyPreDefinedTemplates(); // offered service templates with a registered service
 // As people read it; "" for a free row.
 std::string pmGetIdTemplateNameToDisplay(const PmIdPolicy& addresses, int language = language_english);
 
 // ------------------------------------------------------------------------------------------------------- rules
 
-int pmAddRuleTemplate(TmSession session, int row, uint32_t kind,
-                      uint32_t action);              // a default rule or a free row: 0 or -1
+// A default rule or a free row: 0 or -1
+int pmAddRuleTemplate(TmSession session, int row, uint32_t kind, uint32_t action);
 int pmDeleteRule(TmSession session, uint32_t order); // with the templates that it alone has: 0 or -1
 TmSession pmDeletePolicy(TmSession session);         // everything that was configured: the session, or 0
 int pmGetDefaultRuleAction(TmSession session);  // 0 when there is no default rule, -1 when it cannot be read
@@ -83,9 +81,8 @@ bool pmAreAllServicesSecure(TmSession session); // a rule covers all services
 
 int pmIsFull(TmSession session, Key key); // the first free row, or pm_full
 
-int pmSetXcastService(TmSession session, int index,
-                      uint32_t value);                         // a PassThrough: 0, or -1 with pm_error_value
-int pmIsXcastServiceEnabled(int index, TmSession session = 0); // 1 or 0, or -1 in the same way
+int pmSetXcastService(TmSession session, int index, uint32_t value); // a PassThrough: 0, -1 with pm_error_value
+int pmIsXcastServiceEnabled(int index, TmSession session = 0);       // 1 or 0, or -1 in the same way
 
 // ------------------------------------------------------------------------------------------- for the room itself
 

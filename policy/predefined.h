@@ -45,8 +45,7 @@ std::string pmGetTemplateName(Key key, uint32_t bit, int language = language_eng
 uint32_t pmGetPreDefinedTemplates(Key key); // the bits of those that front ends offer
 int pmGetNumPreDefinedTemplates(Key key);
 uint32_t pmGetNextPreDefinedTemplate(Key key, uint32_t bit); // 0 starts, and ends
-uint32_t
-pmGetPreDefinedTemplateByIpId(const PmIpId& id); // one that is a single row of it on both sides; else 0
+uint32_t pmGetPreDefinedTemplateByIpId(const PmIpId& id); // one that is a single row of it on both sides, or 0
 
 // A record to start from. Kind 0: a service template of the category; 1: a row of an address template; 3: a rule, where bits 1 and 2
 // are the default rules. A bit that stands for nothing gives the free row. Returns -1 when there is no such row.

@@ -37,8 +37,7 @@ int qvJobStreamOpen(vireo_resource_t** stream, int kind);
 int qvJobStreamClose(vireo_resource_t** stream); // ends a job that has no end yet
 int qvJobStreamRead(vireo_resource_t* stream, void* buffer, int length);
 int qvJobStreamWrite(vireo_resource_t* stream, const void* buffer, int length);
-int qvJobStreamWriteZbuf(vireo_resource_t* stream, ZbufId chain,
-                         int length);                // takes the chain over when it succeeds
+int qvJobStreamWriteZbuf(vireo_resource_t* stream, ZbufId chain, int length); // takes the chain if it succeeds
 int qvJobStreamWriteFlush(vireo_resource_t* stream); // the printer gets what there is without waiting for more
 int qvJobStreamWriteEOJ(vireo_resource_t* stream, int end);
 int qvJobStreamSetJobType(vireo_resource_t* stream, int type);

@@ -8,8 +8,7 @@
 
 namespace vireo {
 
-inline constexpr int error_pjl_incomplete =
-    0x033F0001; // with a result of -1; the position is where the message begins
+inline constexpr int error_pjl_incomplete = 0x033F0001; // with -1; the position is where the message begins
 inline constexpr int error_pjl_name_too_long = 0x033F0002;
 
 // The first place where the text occurs. Always 0.

@@ -16,8 +16,7 @@
 namespace vireo {
 
 // `errno` of what returns -1
-inline constexpr int cPmlObjError =
-    -1; // it cannot be said in the language, or the printer's answer makes no sense
+inline constexpr int cPmlObjError = -1;    // it cannot be said in the language, or the answer makes no sense
 inline constexpr int cPmlObjTimeout = -2;  // no printer, or no answer in time
 inline constexpr int cPmlObjNotFound = -3; // the printer has no such object
 

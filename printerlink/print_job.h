@@ -35,9 +35,9 @@ struct PrintChannel {
     const char* name;                       // "tcpip.0"
     int open_flags = 0;                     // hlio_exclusive and its kin
     std::span<const Control> settings = {}; // sent when the channel was opened
-    int flush = flush_now;                  // how it is told to print what it has
-    int end_command = hlio_end_of_job;      // what ends a job,
-    int break_off_command = hlio_break_off; // and what makes the printer drop it
+    int flush = flush_now;                  // how the printer gets a piece at once
+    int end_command = hlio_end_of_job;      // ends a job
+    int break_off_command = hlio_break_off; // ends a job that the printer shall drop
 };
 inline constexpr PrintChannel tcpip_channel{"tcpip.0"}; // of all services that come over TCP/IP, IPP apart
 
@@ -52,23 +52,26 @@ public:
     bool open(const PrintChannel& channel, bool flushes = false);
     bool isOpen() const { return job_ >= 0; }
 
-    bool takesData() const {
-        return isOpen() && !waitsForPrinter() && !ends_;
-    }                                  // the printer has all that there was
-    void add(ZbufId data, int length); // the job's from now on
-    void add(std::string_view text);   // copies it
-    void flush(int kind);              // behind that data, the printer gets one of printerlink/hlio_control.h,
-    bool isFlushed() const { return flushed_; } // and says that it has (`flush_kind_2`)
-    void end();                                 // that was all
-    void breakOff(); // the printer drops what it has not printed, and the job is closed
+    // Data goes in when the printer has taken all that there was. A buffer chain is the job's from then on, a text is copied.
+    bool takesData() const { return isOpen() && !waitsForPrinter() && !ends_; }
+    void add(ZbufId data, int length);
+    void add(std::string_view text);
 
-    bool waitsForPrinter() const {
-        return !data_.empty() || flush_ || (ends_ && !end_sent_);
-    }                                           // it has not taken all yet
-    bool isSent() const { return end_sent_; }   // it has, and the job's end
-    bool isPrinted() const { return printed_; } // it says that it has finished
-    void close();                               // a job that was sent goes on
+    // Sends a flush of printerlink/hlio_control.h behind that data. After `flush_and_confirm` the printer says that it has it all.
+    void flush(int kind);
+    bool isFlushed() const { return flushed_; }
 
+    // That was all. The printer takes the rest, then the job's end, and says at last that it has finished.
+    void end();
+    bool waitsForPrinter() const { return !data_.empty() || flush_ || (ends_ && !end_sent_); }
+    bool isSent() const { return end_sent_; }
+    bool isPrinted() const { return printed_; }
+
+    // Closing lets a job that was sent go on; breaking it off makes the printer drop what it has not printed.
+    void close();
+    void breakOff();
+
+    // What the printer says to the job
     std::string_view answer() const { return std::string_view(answer_).substr(taken_); }
     void answerTaken(int length);
     void forgetAnswer();

@@ -16,9 +16,8 @@ class PrintClient {
 public:
     explicit PrintClient(int printer_port = 0) : printer_port_(printer_port) {}
 
-    bool
-    admit(const sockaddr_storage& address); // false: he is not on the access list, which is counted and said
-    std::string name() const;               // "10.0.0.2:40000"
+    bool admit(const sockaddr_storage& address); // false: he is not on the access list (counted and said)
+    std::string name() const;                    // "10.0.0.2:40000"
     std::string host() const;
     uint32_t ipv4() const; // 0 when he comes over IPv6
     const sockaddr_storage& address() const { return address_; }

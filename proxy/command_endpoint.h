@@ -27,8 +27,7 @@ private:
     int dispatch(XipMessage& message);
     int openRequested(XipMessage& message);
 
-    static constexpr size_t most_waiting =
-        64; // messages; more requests are not read until the printer takes some
+    static constexpr size_t most_waiting = 64; // messages; requests then wait until the printer takes some
 };
 
 } // namespace vireo

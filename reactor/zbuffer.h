@@ -11,8 +11,7 @@ namespace vireo {
 class ZBuffer {
 public:
     ZBuffer() = default;
-    ZBuffer(const void* data,
-            int length); // makes a chain of a copy; the id stays 0 when it fails. Set the size yourself
+    ZBuffer(const void* data, int length); // a chain of a copy; the id is 0 if it fails. Set the size yourself
 
     ZbufId getId() const { return id_; }
     int getSize() const { return size_; }

@@ -11,9 +11,8 @@ struct AccessEntry { // words in network order; without a mask it is one host, t
 
     bool includes(uint32_t host) const { return mask ? ((host ^ address) & mask) == 0 : host == address; }
 };
-inline constexpr Setting<AccessEntry> key_access_list{
-    0x9001103D}; // ten of them; the first with address 0 ends the list
-inline constexpr Setting<uint32_t> key_access_count{0x88011009}; // how many are in use
+inline constexpr Setting<AccessEntry> key_access_list{0x9001103D}; // ten; the first address 0 ends the list
+inline constexpr Setting<uint32_t> key_access_count{0x88011009};   // how many are in use
 inline constexpr int most_access_entries = 10;
 
 // Who was turned away

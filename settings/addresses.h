@@ -29,8 +29,8 @@ enum ConfigMethod : uint32_t { // of the next two keys; each is also the source 
     method_manual = 0x8000
 };
 inline constexpr Setting<ConfigMethod> key_method{0x88011026}; // what is configured
-inline constexpr Setting<ConfigMethod> key_method_in_effect{
-    0x08011043}; // where the present address came from; method_none without one
+// Where the present address came from; method_none without one
+inline constexpr Setting<ConfigMethod> key_method_in_effect{0x08011043};
 
 // Who sets one of these to what it is already wants it for good. All else keeps its owner then.
 inline constexpr Key address_choices[] = {key_ip_address, key_subnet_mask, key_default_gateway, key_method};
@@ -39,16 +39,13 @@ inline constexpr Setting<bool> key_bootp_enabled{0x8801101C};
 inline constexpr Setting<bool> key_dhcp_enabled{0x8801101D};
 inline constexpr Setting<bool> key_rarp_enabled{0x8801101E};
 inline constexpr Setting<bool> key_arp_ping_enabled{0x88011028};
-inline constexpr Setting<bool> key_address_obtained{
-    0x88011037}; // by the chosen server method: no fall-back from now on
+inline constexpr Setting<bool> key_address_obtained{0x88011037};    // by the chosen method: no more fall-back
 inline constexpr Setting<bool> key_first_configuration{0x08011030}; // 1 from start until the first address
 
 enum DefaultIpChoice : uint32_t { default_ip_auto = 1, default_ip_static = 2 };
 inline constexpr Setting<DefaultIpChoice> key_default_ip{0x88012018};
-inline constexpr Setting<bool> key_default_ip_dhcp{
-    0x88012019}; // go on asking DHCP while on a fall-back address
-inline constexpr Setting<bool> key_default_ip_sensing{
-    0x8801201B}; // choose the fall-back by the traffic that is heard
+inline constexpr Setting<bool> key_default_ip_dhcp{0x88012019};    // go on asking DHCP on a fall-back address
+inline constexpr Setting<bool> key_default_ip_sensing{0x8801201B}; // choose the fall-back by traffic heard
 inline constexpr Setting<uint32_t> key_last_link_local{0xA001201A};
 
 inline constexpr Setting<bool> loamKeyTcpConfigTCPIPState{0x08011024}; // 1 while services may use IPv4

@@ -14,19 +14,16 @@ inline constexpr Setting<CipherStrength> key_cipher_strength{0x88430008};
 enum TlsVersions : uint32_t { tls_ssl3 = 1, tls_1_0 = 2, tls_1_1 = 4, tls_1_2 = 8 }; // bits
 inline constexpr Setting<uint32_t> key_tls_versions{0x88430051};
 
-inline constexpr Setting<bool> key_legacy_renegotiation{
-    0x8843004F};                                             // with peers that know the old, unsafe way only
-inline constexpr Setting<bool> key_tls_hardware{0x8843001A}; // nothing here has any
-inline constexpr Setting<bool> key_proxy_loopback_only{
-    0x88430028}; // the TLS proxy serves the card's own tasks only
+inline constexpr Setting<bool> key_legacy_renegotiation{0x8843004F}; // with peers that know only the unsafe way
+inline constexpr Setting<bool> key_tls_hardware{0x8843001A};         // nothing here has any
+inline constexpr Setting<bool> key_proxy_loopback_only{0x88430028}; // the TLS proxy is for the card's own tasks
 
 // ------------------------------------------------------------------------------------------ whom the device trusts
 
 enum DateCheck : uint32_t { dates_when_known, dates_always, dates_never }; // is the printer's clock needed?
 inline constexpr Setting<DateCheck> key_date_check{0x88430030};
 
-inline constexpr Setting<bool> key_ca_is_intermediate{
-    0x88430032}; // the trusted CA ends a chain without being a root
+inline constexpr Setting<bool> key_ca_is_intermediate{0x88430032}; // the trusted CA ends chains but is no root
 
 // ------------------------------------------------------------------------------------------ who the device is
 
@@ -77,8 +74,7 @@ inline constexpr Setting<RequestResult> key_request_result{0x08430018}; // read-
 
 enum CertificateState : uint32_t { no_request, certificate_busy, request_outstanding, certificate_installed };
 inline constexpr Setting<CertificateState> key_certificate_state{0x88430001};
-inline constexpr Setting<bool> key_waits_for_certificate{
-    0x89430004};                                           // a CA has yet to answer the request below
+inline constexpr Setting<bool> key_waits_for_certificate{0x89430004}; // a CA has to answer the request below
 inline constexpr Key key_certificate_request = 0x2843000B; // text in PEM; a zero byte when there is none
 
 // ------------------------------------------------------------------------------------------------------ the stored items
@@ -89,8 +85,7 @@ inline constexpr Key key_device_private_key = 0x68430005, key_device_certificate
 inline constexpr Key key_new_private_key = 0x68430007,
                      key_new_certificate = 0x68430024; // of a request that goes on
 inline constexpr Key key_trusted_ca = 0x68430025;
-inline constexpr Key key_replaced_ca_fingerprint =
-    0x2843001B; // SHA-1 in 40 hexadecimal digits, of the one before
+inline constexpr Key key_replaced_ca_fingerprint = 0x2843001B; // SHA-1 in 40 hex digits, of the one before
 inline constexpr Setting<uint32_t> key_secure_storage_address{0x08430026},
     key_secure_storage_length{0x08430027}; // read-only
 

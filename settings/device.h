@@ -26,8 +26,7 @@ enum LinkMode : uint32_t { link_auto, link_10full, link_10half, link_100full, li
 inline constexpr Setting<uint32_t> key_interface_mode{0x084B0009};            // in effect
 inline constexpr Setting<LinkMode> key_interface_mode_configured{0x084B000A}; // to set
 inline constexpr Setting<uint32_t> key_interface_changed{0x084B0008};
-inline constexpr Key key_default_mac_record =
-    0x104B000E; // the factory's; `key_mac_address_record` is in effect
+inline constexpr Key key_default_mac_record = 0x104B000E; // the factory's; `key_mac_address_record` counts
 inline constexpr Setting<uint32_t> key_snmp_community_source{0x084B000D};
 
 // The card in its printer's memory (startup/printer_memory.h)
@@ -38,7 +37,6 @@ static_assert(sizeof(ClientId) == 15);
 inline constexpr Setting<ClientId> key_client_id{0x910C000C}; // under which the front panel knows the card
 inline constexpr Key key_factory_address = 0x900C000D; // of the card that last started with these settings
 
-inline constexpr Setting<bool> key_fmp_enabled{
-    0x08320008}; // the printer may ask for the network menu of its panel
+inline constexpr Setting<bool> key_fmp_enabled{0x08320008}; // the printer may ask for its panel's network menu
 
 } // namespace vireo

@@ -7,8 +7,7 @@
 namespace vireo {
 
 enum DiagnosticsCommand : uint32_t { diagnostics_start = 0, diagnostics_stop = 1 };
-inline constexpr Setting<DiagnosticsCommand> key_diagnostics_command{
-    0x08490000}; // reads "stop" while nothing runs
+inline constexpr Setting<DiagnosticsCommand> key_diagnostics_command{0x08490000}; // reads "stop" if none runs
 
 // A write adds its bits; 0 clears them.
 enum DiagnosticsTask : uint32_t {

@@ -40,8 +40,7 @@ struct AgentRecord {
     uint32_t number;
 };
 static_assert(sizeof(AgentRecord) == 52);
-inline constexpr Setting<AgentRecord> key_agent_own_address{
-    0x10600005}; // IPv6 only; the number is that in the table
+inline constexpr Setting<AgentRecord> key_agent_own_address{0x10600005}; // IPv6 only; its place in the table
 inline constexpr Setting<AgentRecord> key_agent_status{0x10600006}; // the server; the number is an AgentCode
 
 } // namespace vireo

@@ -7,14 +7,11 @@
 namespace vireo {
 
 inline constexpr Setting<bool> key_policy_state{0x884F0001}; // 1: in force
-inline constexpr Setting<bool> key_fail_safe{
-    0x884F0026}; // 1: HTTPS is open to everybody, whatever the rules say
-inline constexpr Setting<bool> key_policy_modified{
-    0x084F000A}; // a session sets it when its changes are to come into force
-inline constexpr Setting<bool> key_policy_failed{0x084F0023};       // 1: the last policy could not be applied
+inline constexpr Setting<bool> key_fail_safe{0x884F0026};    // 1: HTTPS is open to all, whatever the rules say
+inline constexpr Setting<bool> key_policy_modified{0x084F000A}; // a session whose changes take effect sets it
+inline constexpr Setting<bool> key_policy_failed{0x084F0023};   // 1: the last policy could not be applied
 inline constexpr Setting<uint32_t> key_policy_restarts{0x084F0021}; // how often the policy was switched on
-inline constexpr Setting<uint32_t> key_policy_log_code{
-    0x084F0024}; // what the device itself last changed: 0 to 3
+inline constexpr Setting<uint32_t> key_policy_log_code{0x084F0024}; // what the device changed by itself: 0 to 3
 inline constexpr Setting<uint32_t> key_offered_categories{0x084F0025}; // of service templates, read-only
 inline constexpr Key key_policy_command = 0x104F0022;                  // from the system manager
 

@@ -8,8 +8,8 @@
 
 namespace vireo {
 
-inline constexpr Setting<bool> key_llc_strict{
-    0x88040004}; // to the letter of IEEE 802.2: fewer tries, and no new start after them
+// To the letter of IEEE 802.2: fewer tries, and no new start after them
+inline constexpr Setting<bool> key_llc_strict{0x88040004};
 
 enum LlcPrintState : uint32_t {
     llc_print_idle = 1,

@@ -11,11 +11,11 @@ namespace vireo {
 enum IpxState : uint32_t {
     ipx_off = 0,
     ipx_sensing = 1,
-    ipx_known = 2
-}; // the last: the number of a network is known
+    ipx_known = 2, // the number of a network is known
+};
 inline constexpr Setting<IpxState> key_ipx_state{0x08038001};
-inline constexpr Setting<bool> key_ipx_sensing_rests{
-    0x08039000}; // false while the card asks for the numbers of its networks
+// False while the card asks for the numbers of its networks
+inline constexpr Setting<bool> key_ipx_sensing_rests{0x08039000};
 
 enum NetwareMode : uint32_t { netware_none, netware_queue_server, netware_remote_printer };
 inline constexpr Setting<NetwareMode> key_netware_mode{0x0803004B};

@@ -57,8 +57,7 @@ inline constexpr Key key_port_out_no_resources = 0x080C030E;
 inline constexpr Key key_port_negotiates = 0x080C0500; // 1 automatic media settings, 2 manual ones
 inline constexpr Key key_port_loopback = 0x480C0501;   // written 1: frames come back until the next restart
 
-inline constexpr Key key_port_multicast_table =
-    0x100C0704; // the first eight addresses that the port listens to
+inline constexpr Key key_port_multicast_table = 0x100C0704; // the first eight addresses that it listens to
 inline constexpr Key key_port_multicast_count = 0x080C0702;
 
 // Media settings. Writing one queues the change; the link goes down for a moment.

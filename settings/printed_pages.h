@@ -21,9 +21,8 @@ inline constexpr Setting<PageRequest> key_page_request{0x48410000};
 inline constexpr Setting<uint32_t> key_page_port{0x08410001}; // the printer's, 0 to 4
 
 // In which language: 1 PCL, 2 plain text, 3 PostScript, 4 QV-GL/2, 5 LIDIL
-inline constexpr Setting<uint32_t> key_page_language{0x08410002}; // as it will be; to read only
-inline constexpr Setting<uint32_t> key_page_language_chosen{
-    0x88410003}; // 0: what the printer says that it speaks
+inline constexpr Setting<uint32_t> key_page_language{0x08410002};        // as it will be; to read only
+inline constexpr Setting<uint32_t> key_page_language_chosen{0x88410003}; // 0: what the printer says it speaks
 enum AllowedLanguage : uint32_t { allow_pcl = 1, allow_text = 2, allow_postscript = 4, allow_plotter = 8 };
 inline constexpr Setting<uint32_t> key_page_languages_allowed{0x88410004}; // bits, for that choice
 

@@ -63,8 +63,7 @@ inline constexpr Key key_peripheral_name = 0x980B0025; // what an administrator 
 inline constexpr Key key_current_name = 0x180B0027;    // what the printer calls itself
 inline constexpr Key key_peripheral_type_1 = 0x180B0028, key_peripheral_type_2 = 0x180B0029,
                      key_peripheral_type_3 = 0x180B002A;
-inline constexpr Key key_phantom_end_of_job =
-    0x880B0040; // 1: the card confirms the end of jobs in the printer's place
+inline constexpr Key key_phantom_end_of_job = 0x880B0040; // 1: the card confirms ends in the printer's place
 
 // Checksums of pages that some printers send on the back channel
 inline constexpr Key key_parse_checksums = 0x880B0061;

@@ -16,8 +16,7 @@ inline constexpr Setting<bool> key_printer_traps_ready{0x080A0019};
 // Managers that registered themselves, and hosts by name
 inline constexpr Setting<uint32_t> key_trap_destinations{0x880A000A}, key_trap_hosts{0x880A0034};
 inline constexpr Key key_trap_destination_table = 0x900A0016, key_trap_host_table = 0x900A0035;
-inline constexpr Setting<uint32_t> key_trap_filter_delay{
-    0x880A000F}; // ticks in which the same trap is sent once
+inline constexpr Setting<uint32_t> key_trap_filter_delay{0x880A000F}; // ticks in which a trap is sent once
 
 // A row of the first table
 inline constexpr int trap_rows = 3;

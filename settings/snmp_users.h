@@ -16,8 +16,7 @@ inline constexpr Setting<SnmpAuthentication> key_snmp_auth_algorithm{0x880A0042}
 enum SnmpPrivacy : uint32_t { snmp_des = 2, snmp_aes = 3 };
 inline constexpr Setting<SnmpPrivacy> key_snmp_priv_algorithm{0x880A0043};
 inline constexpr Setting<uint32_t> key_snmp_account_state{0x880A0029}; // 4 with an account, 0 without
-inline constexpr Setting<bool> key_snmp_restore_defaults{
-    0x080A0032}; // written 1: no users; reads 0 again at once
+inline constexpr Setting<bool> key_snmp_restore_defaults{0x080A0032};  // written 1: no users; reads 0 at once
 inline constexpr Setting<uint32_t> key_snmp_engine_boots{0x880A001B};
 
 inline constexpr Key key_snmp_views = 0x900A001C, key_snmp_access_rows = 0x900A001D,

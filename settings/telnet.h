@@ -8,11 +8,8 @@ namespace vireo {
 
 inline constexpr Setting<bool> key_telnet_enabled{0x88012007};
 
-enum FileAttribute : uint32_t {
-    file_and_people,
-    people_only,
-    file_only
-}; // who may change what a parameter file has set
+// Who may change what a parameter file has set
+enum FileAttribute : uint32_t { file_and_people, people_only, file_only };
 inline constexpr Setting<FileAttribute> key_file_attribute{0x08012016};
 inline constexpr Setting<std::string> key_upgrade{0x18012017};   // the card's new firmware: server and file
 inline constexpr Key key_peripheral_upgrade = 0x10012024;        // the printer's

@@ -13,8 +13,7 @@ inline constexpr Setting<bool> key_web_enabled{0x88300006};           // the dev
 inline constexpr Setting<bool> key_web_checks_access{0x8830000B};     // only hosts of the access list may ask
 inline constexpr Setting<bool> key_web_started{0x0830000E};           // 1 once the web server answers
 inline constexpr Setting<uint32_t> key_http_idle_timeout{0x88300022}; // seconds; 0: none of its own
-inline constexpr Setting<uint32_t> key_page_refresh{
-    0x88300001}; // seconds between reloads of a state page; 0: none
+inline constexpr Setting<uint32_t> key_page_refresh{0x88300001}; // seconds until a state page reloads; 0: never
 
 enum HttpsState : uint32_t { https_off = 0, https_required = 1, https_allowed = 2 };
 inline constexpr Setting<HttpsState> key_https_state{0x8830000D};
@@ -37,8 +36,7 @@ inline constexpr Setting<bool> key_printer_takes_proxy{0x08300017};     // the p
 
 // The printer's own server behind the card: pages, and TCP 7627.
 inline constexpr Setting<bool> key_second_port_enabled{0x88300023};
-inline constexpr Setting<bool> key_certificate_sync{
-    0x48300019}; // the printer gets the card's trusted CA certificate
+inline constexpr Setting<bool> key_certificate_sync{0x48300019}; // the printer gets the card's trusted CA
 
 // Reports about the use of the device: what the user chose, and whether he was asked.
 enum UsageReports : uint32_t { reports_off = 0, reports_on = 1, reports_not_chosen = 2 };

@@ -16,8 +16,7 @@ namespace vireo {
 struct OtherServices {
     std::string (*page_line)(int line) = nullptr; // of the configuration page, from 1
     int (*page_lines)() = nullptr;
-    int (*lpd_value)(Key key, void* buffer, int size,
-                     int row) = nullptr; // an entry of its tables; negative: none
+    int (*lpd_value)(Key key, void* buffer, int size, int row) = nullptr; // a table's entry; negative: none
 
     std::string (*public_key)() = nullptr;          // the device's, in DER form
     bool (*decrypt)(std::string* secret) = nullptr; // with the key that belongs to it; false when that fails

@@ -23,8 +23,8 @@ struct PrinterPart {
 };
 extern const PrinterPart printer_own_part, printer_mib_part, host_resources_part, scanner_part;
 
-std::optional<PrinterObject> printerObject(const PrinterPart& part,
-                                           std::span<const uint32_t> name); // empty: not one of its
+// Nothing when the name is not one of its
+std::optional<PrinterObject> printerObject(const PrinterPart& part, std::span<const uint32_t> name);
 std::optional<std::vector<uint32_t>> snmpName(const PrinterPart& part, const PrinterObject& object);
 
 // The same with names from the root of the tree, of any part.

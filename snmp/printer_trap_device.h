@@ -26,7 +26,6 @@ struct PrinterTrapRecord {
 
 int createPrinterTrapDevice(); // start-up only: 0
 void throwPrinterTrap(const PmlMessage& trap);
-bool tellPrinterToFollow(const std::vector<uint32_t>& object,
-                         bool follow); // false when it does not answer or refuses
+bool tellPrinterToFollow(const std::vector<uint32_t>& object, bool follow); // false: no answer, or a refusal
 
 } // namespace vireo

@@ -20,11 +20,9 @@ struct StartStep {
 };
 
 struct Product {
-    std::span<const StartStep>
-        initialise; // all of these come before the first of the next: keys and registrations
-    std::span<const StartStep> activate; // tasks
-    NetworkKind network =
-        NetworkKind::full;        // the reduced one has IPv4 only, with an address that is set by hand
+    std::span<const StartStep> initialise; // all of these before the first of the next: keys and registrations
+    std::span<const StartStep> activate;   // tasks
+    NetworkKind network = NetworkKind::full; // the reduced one has IPv4 only, with an address set by hand
     bool port_is_guarded = false; // from the first frame on only 802.1X passes, until a service opens the port
     bool wakes_printer_to_end = true; // so that it takes what is still on its way to it
 };

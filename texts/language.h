@@ -6,12 +6,13 @@
 
 namespace vireo {
 
+// Those that code names; the others stand in the table.
 enum LanguageId : int {
     language_printer = -2, // whatever the printer's panel speaks
     language_english = 0,
     language_french = 1,
     language_german = 2
-}; // the others stand in the table
+};
 
 enum Encoding : int {
     encoding_roman8 = 0,
@@ -59,7 +60,7 @@ const Language* nlsCheckLanguageTable(int language); // null when it is not ther
 // The id for a language argument: the printer's for `language_printer`, English for an unknown one.
 int resolveLanguage(int language);
 
-int nlsResolveLegacyEncoding(
-    int language, int encoding); // the character set that `encoding` means for texts in that language
+// The character set that `encoding` means for texts in that language
+int nlsResolveLegacyEncoding(int language, int encoding);
 
 } // namespace vireo

@@ -29,8 +29,8 @@ size_t nlsUtf8_CharOffset(std::string_view text, int characters); // in bytes; t
 void nlsUtf8_Truncate(std::string& text, int characters);
 void utf8_byte_truncate(std::string& text, int bytes); // to whole characters that lie within the first bytes
 int nlsUtf8_DeleteAtFront(std::string& text, int characters); // returns the bytes removed
-void nlsUtf8_ReplaceAtFront(std::string& text,
-                            std::string_view beginning); // in place of as many characters, if it is not longer
+// In place of as many characters, if it is not longer
+void nlsUtf8_ReplaceAtFront(std::string& text, std::string_view beginning);
 
 // A label and a value for a line of `width` characters. What is too long goes: the label's end, then the value's front, where
 // `prefix` shows it.

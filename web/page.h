@@ -21,14 +21,14 @@
 
 namespace vireo {
 
-const char* page(http::EwsContext* context,
-                 const char* path); // the frame's beginning, up to the content's heading
+const char* page(http::EwsContext* context, const char* path); // the frame up to the content's heading
 
 // ------------------------------------------------------------------------------------------------------- texts
 
 std::string ztwebGetNlsStr(http::EwsContext* context, int text); // {{t text_apply}}
+// With %1 and %2 filled in
 std::string ztwebGetNlsMessage(http::EwsContext* context, int text, std::string_view first,
-                               std::string_view second = ""); // with %1 and %2 filled in
+                               std::string_view second = "");
 int ewaGetLang(http::EwsContext* context); // the language (texts/language.h) that the reader gets
 
 const char* ofRequest(http::EwsContext* context, std::string text); // kept until the request is over
@@ -56,9 +56,8 @@ bool hasRefusals(http::EwsContext* context);
 std::string refusal(http::EwsContext* context, std::string_view control);
 
 // The result page, whose button leads to `next`. With the lines that were added, if any, behind the first.
-const char* answerApplied(http::EwsContext* context,
-                          const char* next); // and notes which host has configured the card
-bool hasApplied(http::EwsContext* context);  // that was the answer
+const char* answerApplied(http::EwsContext* context, const char* next); // and notes who configured the card
+bool hasApplied(http::EwsContext* context);                             // that was the answer
 // Somebody else configures the card, or it is still applying what was changed.
 const char* answerBusy(http::EwsContext* context, const char* next);
 const char* answerResult(http::EwsContext* context, const char* next); // only the lines that were added

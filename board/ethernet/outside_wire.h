@@ -26,8 +26,7 @@ protected:
 
     // All of these run in the wire's thread.
     virtual void transmit(Frame frame) = 0;
-    virtual void prepare(std::vector<pollfd>& descriptors,
-                         int& milliseconds) = 0;                  // what to wait for, at most how long
+    virtual void prepare(std::vector<pollfd>& descriptors, int& milliseconds) = 0; // what to wait for, how long
     virtual void handle(std::span<const pollfd> descriptors) = 0; // the same ones, with what was found
 
     void wake(); // prepares and waits anew; from any thread

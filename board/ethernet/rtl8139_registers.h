@@ -86,8 +86,7 @@ inline constexpr uint32_t owned_by_chip = 0x80000000, end_of_ring = 0x40000000, 
 inline constexpr uint32_t alignment_error = 1 << 27, overflow_error = 1 << 26, no_room_error = 1 << 25,
                           watchdog_error = 1 << 24, unknown_errors = 0x00F80000, runt = 1 << 19,
                           check_sequence_error = 1 << 18, received_length = 0x1FFF;
-inline constexpr int verdict_shift =
-    13; // three bits that say which check sum failed, then two for the protocol
+inline constexpr int verdict_shift = 13; // three bits: which check sum failed; then two for the protocol
 inline constexpr uint32_t tcp_failed = 1 << 13, udp_failed = 1 << 14, ip_failed = 1 << 15;
 inline constexpr int protocol_shift = 16; // 0 not IP, 1 TCP, 2 UDP, 3 other IP
 

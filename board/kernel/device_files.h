@@ -64,8 +64,7 @@ private:
     };
 
     int open(const char* path);
-    std::string_view
-    shippedWith(const Device& device); // what is read in place of an area that was never written
+    std::string_view shippedWith(const Device& device); // what is read where nothing was ever written
     OpenFile* find(uint32_t descriptor);
     int control(const Device& device, uint32_t command, uint32_t argument);
     int controlFlash(const Device& device, uint32_t command, const FlashTransfer& transfer);

@@ -8,8 +8,7 @@ namespace kernel {
 
 template<class Condition>
 void watchForAMoment(Condition has_come) {
-    static const bool is_alone =
-        std::thread::hardware_concurrency() < 2; // the other side could not run meanwhile
+    static const bool is_alone = std::thread::hardware_concurrency() < 2; // nobody else could run meanwhile
     constexpr int glances = 1000;
     for (int i = 0; i < glances && !is_alone && !has_come(); ++i)
         __builtin_ia32_pause();

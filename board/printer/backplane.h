@@ -87,9 +87,8 @@ void plug(Slot* slot); // null: a card without a printer
 
 Slot* KedvirCrbPtr(); // null: there is no backplane
 void KedvirCrbReady();
-void KedvirRegisterInterruptBpTask(
-    void (*routine)()); // runs at interrupt level for each interrupt of the printer
-void KedvirIiiIsr();    // interrupts the printer
+void KedvirRegisterInterruptBpTask(void (*routine)()); // at interrupt level, for each interrupt of the printer
+void KedvirIiiIsr();                                   // interrupts the printer
 
 // Stops the processor for good: the process ends with `exit_halted`.
 inline constexpr int exit_halted = 71;

@@ -117,8 +117,7 @@ public:
     using PortPtr = std::shared_ptr<Port>;
     bool open(const PortPtr& port); // false while the transport is not there, or no channel is free
     void close(const PortPtr& port);
-    void send(const PortPtr& port, std::string_view to,
-              std::string_view data); // a datagram, lost when there is no room
+    void send(const PortPtr& port, std::string_view to, std::string_view data); // a datagram; lost without room
     static bool hasRoom(const Port& port);
 
     // Asks for a fact or a service. The answer has the card's status: 0 done.

@@ -24,9 +24,8 @@ public:
     bool has(Trouble trouble) const { return troubles_ & bit(trouble); }
     void setPrinting(bool printing) { printing_ = printing; }
     bool printing() const { return printing_; }
-    void setReadyText(std::string text) {
-        ready_text_ = std::move(text);
-    } // shown in place of "READY"; "" ends that
+    // Shown in place of "READY"; "" ends that
+    void setReadyText(std::string text) { ready_text_ = std::move(text); }
 
     bool stopped() const; // printing waits for a person
     std::string panelText() const;

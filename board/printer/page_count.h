@@ -30,8 +30,8 @@ private:
     int ended_ = 0;
     bool marked_ = false;      // something stands on the page that is not ended
     bool in_escape_ = false;   // within an escape sequence that takes a number
-    uint64_t number_ = 0;      // that number,
-    uint64_t raster_left_ = 0; // and the bytes of binary data that follow it
+    uint64_t number_ = 0;      // that number
+    uint64_t raster_left_ = 0; // bytes of binary data that follow the sequence
     char group_ = 0;           // the character that the sequence begins with
     int group_length_ = 0;     // characters of the sequence so far
     std::string tail_;         // of the data before: a comment may be cut

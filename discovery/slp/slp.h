@@ -19,8 +19,7 @@ struct SlpRequest {
     uint16_t xid;           // comes back with the reply
     std::string responders; // whose replies the asker has: addresses separated by commas
 };
-std::optional<SlpRequest>
-readSlpRequest(std::span<const uint8_t> message); // nothing when it is no question for us
+std::optional<SlpRequest> readSlpRequest(std::span<const uint8_t> message); // nothing: no question for us
 
 // Whether the list has this address, or is no list of addresses.
 bool isAnsweredBy(const std::string& responders, uint32_t address);

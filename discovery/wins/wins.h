@@ -40,8 +40,7 @@ struct WinsMessage {
     uint32_t ttl = 0;     // of answers: seconds
     uint32_t address = 0; // of good answers to registrations
 };
-std::optional<WinsMessage>
-readWinsMessage(std::span<const uint8_t> bytes); // nothing when it is too short for what it says
+std::optional<WinsMessage> readWinsMessage(std::span<const uint8_t> bytes); // nothing when it is cut short
 
 struct WinsSelf {
     std::string name; // as `convertName` makes it

@@ -20,8 +20,7 @@
 namespace http {
 
 // Status of a form's field.
-inline constexpr uint8_t field_served =
-    0x01; // set by the serve callback: show my value, not the page's default
+inline constexpr uint8_t field_served = 0x01; // by the serve callback: show my value, not the page's default
 inline constexpr uint8_t field_posted = 0x10; // set by the kit: the field came back; a checkbox: checked
 
 // The repeated rows of a form.
@@ -76,9 +75,8 @@ struct RowsDescription {
 
 struct FormField {
     FieldType type;
-    const void*
-        descriptor; // default text, caption, or one of the descriptions above; of a checkbox: non-null when
-                    // the page checks it
+    // Default text, caption, or one of the descriptions above; of a checkbox: non-null when the page checks it
+    const void* descriptor;
     uint32_t value; // offsets in the form's record; within rows, in the row
     uint32_t status;
     const char* name;

@@ -17,9 +17,8 @@ using Name = std::string;
 
 inline constexpr size_t longest_label = 63, longest_name = 255;
 
-Name named(std::string_view dotted); // "_ipp._tcp.local"
-Name under(std::string_view label,
-           const Name& parent); // one label more in front; a long one is cut at a whole character
+Name named(std::string_view dotted);                                 // "_ipp._tcp.local"
+Name under(std::string_view label, const Name& parent);              // a long label is cut at a whole character
 bool same(std::string_view name, std::string_view other);            // upper and lower case are one
 std::string_view withoutTooMuch(std::string_view text, size_t most); // cut at a whole character (UTF-8)
 

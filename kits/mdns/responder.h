@@ -40,9 +40,9 @@ struct Peer {
 class Platform {
 public:
     virtual ~Platform() = default;
-    virtual void mDNSPlatformSendUDP(Family family, const Peer* to,
-                                     std::string_view message) = 0; // null: to the group
-    virtual uint32_t mDNSPlatformRandomSeed() = 0;                  // any number
+    // To the group when `to` is null
+    virtual void mDNSPlatformSendUDP(Family family, const Peer* to, std::string_view message) = 0;
+    virtual uint32_t mDNSPlatformRandomSeed() = 0; // any number
 };
 
 struct Service {

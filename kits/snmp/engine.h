@@ -22,9 +22,8 @@ class SecureMessages {
 public:
     virtual ~SecureMessages() = default;
     virtual void receive(Request& request, Bytes message) = 0;
-    virtual bool write(Writer& out,
-                       const Packet& packet) = 0; // the message around a PDU that is already in `out`
-    virtual void setDone(Packet& packet) = 0;     // its tables were changed, and the change holds
+    virtual bool write(Writer& out, const Packet& packet) = 0; // the message around a PDU that `out` has
+    virtual void setDone(Packet& packet) = 0;                  // its tables were changed, and the change holds
     virtual void secondPassed() = 0;
 };
 

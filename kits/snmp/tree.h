@@ -74,9 +74,8 @@ public:
     // one object twice or below another) or there is no memory; the tree is empty then.
     bool build(std::span<const Mib* const> mibs);
 
-    const Leaf* find(Oid name) const; // the object whose name begins this one, or null
-    const Leaf*
-    firstAfter(Oid name) const; // the first object that can have an instance after this name, or null
+    const Leaf* find(Oid name) const;       // the object whose name begins this one, or null
+    const Leaf* firstAfter(Oid name) const; // the first that can have an instance after this name, or null
     const Node* mib_root_node = nullptr;
 
 private:

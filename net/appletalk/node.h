@@ -21,16 +21,14 @@ public:
     bool isUp() const { return own_.node != 0; }
     AtalkAddress address(uint8_t socket = 0) const { return {own_.network, own_.node, socket}; }
 
-    uint8_t open(Handler handler,
-                 uint8_t socket = 0); // 0 is any free one; returns its number, 0 when there is none
+    uint8_t open(Handler handler, uint8_t socket = 0); // 0: any free one. Its number, or 0 when there is none
     void close(uint8_t socket);
     void send(uint8_t from, const AtalkAddress& to, uint8_t type, std::span<const uint8_t> data);
     void sendToAll(uint8_t from, uint8_t socket, uint8_t type, std::span<const uint8_t> data);
 
     const std::optional<AtalkAddress>& router() const { return router_; }
     AtalkRange range() const { return range_; }
-    bool
-    adoptRange(AtalkRange range); // false: the address does not fit in, and the node is looking for another one
+    bool adoptRange(AtalkRange range); // false: the address does not fit in, the node looks for another one
     std::function<void()> onRouter, onNoRouter; // there is one now; there is none, or none any more
 
     void onFrame(AtalkProtocol protocol, std::span<const uint8_t> bytes, const Station& from);

@@ -21,10 +21,9 @@ public:
     void askRouter(); // when there is one
     void askForList();
 
-    std::function<void()> onSettled; // the zone is known, or the router does not say
-    std::function<void(std::span<const std::string>)>
-        onList;                                       // the zones of this cable; nothing when nobody tells
-    std::function<void(const std::string&)> onChosen; // by a manager
+    std::function<void()> onSettled;                          // the zone is known, or the router does not say
+    std::function<void(std::span<const std::string>)> onList; // the zones of this cable; none when nobody tells
+    std::function<void(const std::string&)> onChosen;         // by a manager
 
 private:
     void onPacket(const AtalkDatagram& packet);

@@ -84,10 +84,8 @@ struct IpHeaderQuestion {
     int length;
     uint8_t protocol;
 };
-inline constexpr int bootp_verify_ip_header =
-    int(0xC0044301); // IpHeaderQuestion: 0 when the header is right, or -1
-inline constexpr int bootp_is_broadcast =
-    int(0xC0044302); // BroadcastQuestion: 1, 0, or -1 without such an interface
+inline constexpr int bootp_verify_ip_header = int(0xC0044301); // IpHeaderQuestion: 0 for a right header, or -1
+inline constexpr int bootp_is_broadcast = int(0xC0044302); // BroadcastQuestion: 1, 0, or -1 without interface
 inline constexpr int bootp_build_ip_header = int(0xC0044303); // IpHeaderFields: 0
 
 // ---------------------------------------------------------------------------------------------------------- RARP

@@ -35,8 +35,7 @@ int ztBpfDevDelete(BpfDevice* device); // 0; -1 before `bpfDrv`
 // Null when there is no such unit or it is open already.
 BpfUnit* bpfOpen(BpfDevice* device, int unit, std::function<void()> wake);
 int bpfClose(BpfUnit* unit);
-int bpfRead(BpfUnit* unit, void* buffer,
-            int length); // the record's length; -1 when the unit was closed meanwhile
+int bpfRead(BpfUnit* unit, void* buffer, int length); // the record's length; -1: the unit was closed meanwhile
 int bpfWrite(BpfUnit* unit, const void* frame, int length);  // a whole frame: its length, or -1
 int bpfIoctl(BpfUnit* unit, int request, intptr_t argument); // 0 or -1
 inline bool bpfHasFrames(const BpfUnit* unit) {

@@ -14,8 +14,7 @@ inline constexpr uint16_t tcp_sum_failed = 1, udp_sum_failed = 2, ip_sum_failed 
 // the marker it says nothing.
 struct ChecksumTrailer {
     static constexpr uint32_t valid = 0x564C4944;
-    uint16_t
-        sum; // of all 16-bit numbers (in network order) from the IPv4 source address to the end of the data
+    uint16_t sum; // of all 16-bit numbers in network order, from the IPv4 source address to the end of the data
     uint16_t sum_start;
     uint32_t marker;
 };

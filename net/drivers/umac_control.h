@@ -66,9 +66,8 @@ struct UmacDriver final : PortControl {
     void authorise(bool is_open) override;
 };
 
-extern uint32_t
-    linkStatusVal; // the register `link_interrupt` as it was read last, with the bit that says whether it is on
-extern uint32_t g_miiaddr; // the PHY's address on the MII bus
+extern uint32_t linkStatusVal; // `link_interrupt` as it was read last, with the bit that says whether it is on
+extern uint32_t g_miiaddr;     // the PHY's address on the MII bus
 
 // --- umac_driver.cpp
 void umacSetStationAddress(UmacDriver& driver);

@@ -13,20 +13,17 @@ int tcpGetFpDev(char name[16]);                     // the network interface, su
 int tcpGetMACAddr(uint8_t address[6]);              // 0, or -1
 int tcpMgrDefaultHostName(char* name, size_t size); // "QRA" and the end of the MAC address; 0, or -1
 
-bool tcpValidateSrcMAC(const uint8_t address[6],
-                       const uint8_t* own);       // a station's own, and not `own` (may be null)
-bool tcpValidateDstMAC(const uint8_t address[6]); // this device's
+bool tcpValidateSrcMAC(const uint8_t address[6], const uint8_t* own); // a station's, not `own` (may be null)
+bool tcpValidateDstMAC(const uint8_t address[6]);                     // this device's
 
 int isTcpUserConfigured(); // 1 when a person (or an endless lease) chose the address; -1 when that cannot be read
 
 bool tcpIsDhcpErrorCode(uint32_t code); // one that DHCP raises in the IPv4 status list
 
-int tcpSetStatusWarnX(uint32_t key, uint32_t code,
-                      uint32_t address); // raises a status with the address as its text
+int tcpSetStatusWarnX(uint32_t key, uint32_t code, uint32_t address); // raises a status, the address its text
 
-const char*
-qvUtilTcpMacString(int which);    // 0: the address in use, 1: the locally administered one. One task at a time
-const char* qvUtilTcpGetUpTime(); // hours:minutes:seconds. One task at a time
+const char* qvUtilTcpMacString(int which);        // 0: in use, 1: locally administered. One task at a time
+const char* qvUtilTcpGetUpTime();                 // hours:minutes:seconds. One task at a time
 int qvUtilTcpConfigBy(char* buffer, size_t size); // where the address comes from, as people read it
 
 } // namespace vireo

@@ -51,8 +51,8 @@ public:
     uint8_t mac[6] = {};
     std::string boot_file, server_name;
     size_t size = 0; // of the message as it came
-    std::map<uint8_t, std::vector<uint8_t>>
-        options; // the last of each code, but for interlock and search list: there they add up
+    // The last of each code, but for interlock and search list: there they add up
+    std::map<uint8_t, std::vector<uint8_t>> options;
 
     // Null for what is no reply. Options that run past the end are left out; `bad_option` then names the first.
     // Old BOOTP servers fill the place of the options with something else, and have no cookie in front of it.

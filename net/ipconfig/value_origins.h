@@ -9,9 +9,7 @@ namespace vireo {
 
 // What sessions ask. Without these functions everybody may set everything.
 struct ValueOrigins {
-    int (*okToSet)(TmSession,
-                   const tmSessionObject_t*) =
-        nullptr; // 0; 1: accepted, without effect; else why it is refused
+    int (*okToSet)(TmSession, const tmSessionObject_t*) = nullptr; // 0; 1: without effect; else why refused
     void (*noteSetter)(TmSession, Key) = nullptr;
     bool (*isAutomatic)(TmSession, Key) = nullptr; // no person has set it
     void (*forget)(TmSession, Key) = nullptr;

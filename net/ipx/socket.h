@@ -37,8 +37,7 @@ static_assert(sizeof(sockaddr_nw) == 16);
 inline constexpr uint32_t ipx_everywhere = 0xFFFFFFFF;
 
 // Requests for `ioctl` on any socket of the family.
-inline constexpr int ipx_set_frame_types =
-    0x21; // number: 1 to 4 adds one, `ipx_all_frames` all, `ipx_no_frames` none
+inline constexpr int ipx_set_frame_types = 0x21; // number: one to add, 1 to 4, or one of the next two
 inline constexpr int ipx_all_frames = 0x10, ipx_no_frames = 0xFF;
 inline constexpr int ipx_get_address = 0x23;    // sockaddr_nw: names the frame type, gets network and node
 inline constexpr int ipx_get_statistics = 0x24; // IpxStatistics: the same

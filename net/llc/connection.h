@@ -35,8 +35,7 @@ public:
     virtual void connected() = 0;
     virtual void received(std::span<const uint8_t> data) = 0; // it may say `receiveBusy` here
     virtual void disconnected(bool in_order) = 0; // else the peer has vanished, or lost the connection
-    virtual void
-    lostFrames() = 0; // the peer starts anew, or the protocol was broken: only a disconnect is left
+    virtual void lostFrames() = 0; // the peer starts anew, or the protocol is broken: only a disconnect is left
 };
 
 class LlcConnection {

@@ -84,12 +84,11 @@ struct SocketBuffer {
     int space() const { return limit > bytes ? limit - bytes : 0; }
 };
 
-int soreserve(DomainSocket* socket, int send_size, int receive_size); // 0
-void sbappend(SocketBuffer& buffer, Packet* data);                    // to the last record
-void sbappendrecord(SocketBuffer& buffer, Packet* data);              // as one of its own
-bool sbappendaddr(SocketBuffer& buffer, const sockaddr* from,
-                  Packet* data);               // false without space: the data stays the caller's
-void sbdrop(SocketBuffer& buffer, int length); // off the front
+int soreserve(DomainSocket* socket, int send_size, int receive_size);        // 0
+void sbappend(SocketBuffer& buffer, Packet* data);                           // to the last record
+void sbappendrecord(SocketBuffer& buffer, Packet* data);                     // as one of its own
+bool sbappendaddr(SocketBuffer& buffer, const sockaddr* from, Packet* data); // false without space: not taken
+void sbdrop(SocketBuffer& buffer, int length);                               // off the front
 void sbflush(SocketBuffer& buffer);
 
 // ----------------------------------------------------------------------------------------------------- sockets

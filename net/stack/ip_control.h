@@ -18,8 +18,7 @@ struct RecordRequest {
     const char* name;
     InterfaceRecord* record;
 };
-inline constexpr int interface_get_record =
-    int(0xC004737C); // answers 1 when there is such an interface, else 0
+inline constexpr int interface_get_record = int(0xC004737C); // 1 when there is such an interface, else 0
 
 struct FlagsRequest {
     const char* name;

@@ -13,8 +13,8 @@ struct TcpSegments { // with data, since the start
 };
 TcpSegments tcpSegments();
 
-void setTcpSegmentLifetime(
-    uint32_t seconds); // how long a connection that has ended is remembered: twice that. Also before the start
+// How long a connection that has ended is remembered: twice that. Also before the start.
+void setTcpSegmentLifetime(uint32_t seconds);
 
 // Does what is due by the clock. Returns the ticks until there is more. For the network task.
 int stackRun();
@@ -22,7 +22,6 @@ int stackRun();
 // Calls a routine again and again, with the network lock held. For ever.
 void stackEvery(int milliseconds, void (*routine)());
 
-bool stackListens(uint16_t port,
-                  bool is_udp); // whether somebody on the card takes connections or datagrams there
+bool stackListens(uint16_t port, bool is_udp); // does somebody on the card take connections or datagrams there?
 
 } // namespace vireo

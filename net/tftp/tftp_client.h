@@ -49,15 +49,14 @@ struct TftpQuit {
 using TftpConnectionPointer = std::unique_ptr<TftpConnection, TftpQuit>;
 
 TftpConnectionPointer ztTftpInit(int family = family_ipv4); // null when there is no socket
-int ztTftpModeSet(TftpConnection* connection,
-                  const char* mode); // "ascii", "netascii", "binary", "image" or "octet"
+// The mode is "ascii", "netascii", "binary", "image" or "octet"
+int ztTftpModeSet(TftpConnection* connection, const char* mode);
 int ztTftpPeerSet(TftpConnection* connection, const char* host, uint16_t port);
 
 // Writes the file to the descriptor. With a queue the reader sets the pace: with `wait` each full block waits
 // for a message. One that begins with "abort" ends the transfer, which is no failure.
 int ztTftpGet(TftpConnection* connection, const char* file, int data, MsgQ* queue, int wait);
-int ztTftpPut(TftpConnection* connection, const char* file,
-              int data); // what the descriptor gives, up to its end
+int ztTftpPut(TftpConnection* connection, const char* file, int data); // what the descriptor gives, to its end
 
 // All of the above for a transfer from beginning to end.
 int ztTftpCopy(const TftpHost& host, uint16_t port, const char* file, const char* command, const char* mode,

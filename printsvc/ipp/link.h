@@ -34,8 +34,7 @@ struct Channel {
 // -------------------------------------------------------------------------------------------------- for the web server's task
 
 bool hasFreeChannel();
-int openChannel(const std::string& printer_address,
-                std::function<void()> wake);              // 1 to 6, or 0 when none is free
+int openChannel(const std::string& printer_address, std::function<void()> wake); // 1 to 6; 0: none is free
 int putBody(int number, const void* data, size_t length); // bytes taken; 0: not yet, the request is woken
 bool hasRoom(int number);                                 // for more of the body
 void endBody(int number);

@@ -28,8 +28,7 @@ struct SapEntry {
     sockaddr_nw address;
     uint16_t hops;
 };
-std::vector<SapEntry> sapEntries(std::string_view packet,
-                                 uint8_t frame_type); // those in reach; none of another packet
+std::vector<SapEntry> sapEntries(std::string_view packet, uint8_t frame_type); // those in reach, if it has any
 
 int sapOpen(uint16_t number = 0); // a socket that may send to everybody, or -1
 // On each network whose number is known.

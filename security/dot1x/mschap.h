@@ -26,8 +26,8 @@ struct MsChapLogin {
     std::string user, password; // the user without a domain
 };
 Octets<24> ntResponse(const MsChapLogin& login);
-std::string
-authenticatorResponse(const MsChapLogin& login); // what only a server that knows the password can say: "S=..."
+// What only a server that knows the password can say: "S=..."
+std::string authenticatorResponse(const MsChapLogin& login);
 
 // What the client sends with, then what it receives with.
 Octets<32> msChapKeys(const MsChapLogin& login);

@@ -44,8 +44,7 @@ bool deletesCa();
 std::string chosenValidity();
 std::string pendingRequest(); // in PEM
 
-const char*
-certificateResults(http::EwsContext* context); // the results page's frame; it reloads while the device is busy
+const char* certificateResults(http::EwsContext* context); // the results page's frame; reloads while busy
 RequestResult certificateResult();
 bool hasDownload();
 

@@ -39,8 +39,7 @@ public:
     void cancelAny() {
         if (current_) cancel(current_->id);
     }
-    bool cancel(uint32_t id,
-                std::string reason = ""); // "": the client wanted it. False when there is no such job
+    bool cancel(uint32_t id, std::string reason = ""); // "": the client's wish. False: no such job
 
 private:
     struct Job {
