@@ -67,11 +67,11 @@ def panel(*commands):
 def in_own_network(test):
     """Runs the test where no other program has its ports. Without the right to make a network it is skipped."""
     if os.environ.get("OWN_NETWORK") != "1":
-        if subprocess.run(["unshare", "-n", "true"], capture_output=True).returncode != 0:
+        if subprocess.run(["unshare", "-rn", "true"], capture_output=True).returncode != 0:
             print("skipped: needs the right to make a network namespace")
             sys.exit(77)
         os.environ["OWN_NETWORK"] = "1"
-        os.execvp("unshare", ["unshare", "-n", sys.executable] + sys.argv)
+        os.execvp("unshare", ["unshare", "-rn", sys.executable] + sys.argv)
     subprocess.run(["ip", "link", "set", "lo", "up"])
     arguments = [os.path.abspath(each) for each in sys.argv[1:]]
     with tempfile.TemporaryDirectory() as folder:
