@@ -44,7 +44,7 @@ bool diagAppStartLoopback() {
 void diagAppEmbTestCleanup() {
     constexpr int patience = 60;
     fpDriverRestart(loadedPort());
-    for (int seconds = 0; seconds < patience && dmGetUint32D(key_port_mac_state, 0) != mac_open; ++seconds)
+    for (int seconds = 0; seconds < patience && dmGetUint32D(key_port_driver_state, 0) != mac_open; ++seconds)
         delaySeconds(1);
 }
 

@@ -100,7 +100,7 @@ void sectionGeneralInformation(SectionText& lines) {
     const uint32_t code = dmGetUint32D(key_port_warning, 0),
                    mode = dmGetUint32D(key_interface_mode_configured, 0);
     lines.add(text_status,
-              nlsGetIoCardStatus(StatusKind(dmGetUint32D(key_mac_state, 0)), code, lines.language()));
+              nlsGetIoCardStatus(StatusKind(dmGetUint32D(key_interface_state, 0)), code, lines.language()));
     lines.addText(nlsGetErrorMsg(code, lines.width(), lines.language()));
     lines.add(text_model_number, dmGetText(cKeyVrPartNum));
     lines.add(text_hardware_address, hardwareAddress());

@@ -66,7 +66,7 @@ uint64_t tickOf(uint64_t milliseconds) {
 // The network port has no link at first, and may lose it: what was sent then is sent again.
 void AppleTalkPrinting::followSwitches() {
     const bool may_run = mayRun();
-    if (may_run && !runs_ && dmGetUint32D(key_port_mac_state, 0) == port_is_open) {
+    if (may_run && !runs_ && dmGetUint32D(key_port_driver_state, 0) == port_is_open) {
         runs_ = true;
         port_.enable(true);
         for (auto& printer : printers_)
@@ -117,7 +117,7 @@ void AppleTalkPrinting::onChange(const Notification& change) {
         followSwitches();
         dmIncrement(key_applications_stopped, 1);
         return;
-    case key_port_mac_state:
+    case key_port_driver_state:
     case key_printer_class:
     case key_appletalk_link:
         return followSwitches();
@@ -175,7 +175,7 @@ void AppleTalkPrinting::run() {
                   key_mac_address,
                   key_driver_restarts,
                   key_shutdown_applications,
-                  key_port_mac_state,
+                  key_port_driver_state,
                   key_printer_class,
                   key_appletalk_link,
                   key_appletalk_wanted_name,

@@ -26,7 +26,7 @@ struct AppleTalkPrinting : PrinterTest, AtalkLink {
         for (const Key key : std::initializer_list<Key>{key_appletalk_protocol, key_appletalk_state})
             dmKeepUint32(key, 1);
         dmKeepUint32(key_appletalk_acknowledgement, 0);
-        dmKeepUint32(key_port_mac_state, 6);
+        dmKeepUint32(key_port_driver_state, 6);
         dmKeepUint32(key_driver_restarts, 0);
         dmKeepUint32(key_shutdown_applications, 0);
         ASSERT_EQ(atalkStartup(), 0);

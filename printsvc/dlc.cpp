@@ -47,7 +47,7 @@ private:
     }
     bool mayListen() const {
         return mayUsePort() && word(key_llc_state) == 1 && word(key_link_state) == link_ready &&
-               word(key_port_mac_state) == port_is_open;
+               word(key_port_driver_state) == port_is_open;
     }
 
     void onChange(const Notification& change);
@@ -194,7 +194,7 @@ void DlcPrint::onChange(const Notification& change) {
 
 void DlcPrint::followConditions() {
     key_llc_package.set(isAvailable() ? llc_available : llc_unavailable);
-    const bool link_is_lost = word(key_port_mac_state) != port_is_open;
+    const bool link_is_lost = word(key_port_driver_state) != port_is_open;
     const bool may_go_on =
         mayListen() || (link_is_lost && host_ >= 0 && mayUsePort()); // the protocol finds out itself
     if (!may_go_on) abort();
@@ -204,16 +204,16 @@ void DlcPrint::followConditions() {
 void DlcPrint::showState() const {
     const LlcPrintState state = host_ >= 0       ? host_ended_ ? llc_print_finishes : llc_print_connected
                                 : listener_ >= 0 ? llc_print_listens
-                                : word(key_port_mac_state) == port_is_open ? llc_print_idle
-                                                                           : llc_print_no_cable;
+                                : word(key_port_driver_state) == port_is_open ? llc_print_idle
+                                                                              : llc_print_no_cable;
     key_llc_print_state.set(state);
 }
 
 void DlcPrint::run() {
     control_ = socket(family_llc, socket_stream, 0);
-    Waiter waiter{key_llc_state,      key_llc_protocol,    key_link_state,
-                  key_port_mac_state, key_printer_class,   key_llc_strict,
-                  key_mac_address,    key_driver_restarts, key_shutdown_applications};
+    Waiter waiter{key_llc_state,         key_llc_protocol,    key_link_state,
+                  key_port_driver_state, key_printer_class,   key_llc_strict,
+                  key_mac_address,       key_driver_restarts, key_shutdown_applications};
     setStrict(key_llc_strict.get());
     followConditions();
     for (;;) {

@@ -431,7 +431,7 @@ constexpr Fact facts[] = {
     {0x0A, cKeyVrPartNum, text, 8},
     {0x0B, cKeyVrFwRev, text, 8},
     {0x0C, cKeyVrMfgId, text, 18},
-    {0x0D, key_port_mac_state, word, 4},
+    {0x0D, key_port_driver_state, word, 4},
     {0x0E, key_subnet_mask, address, 4},
     {0x0F, key_default_gateway, address, 4},
     {0x10, key_port_in_packets, word, 4},

@@ -63,8 +63,11 @@ inline constexpr Setting<bool> key_reconfiguration_pending{0x08014010};
 
 enum PortType : uint32_t { port_ethernet = 3, port_token_ring = 4, port_wlan = 12 };
 inline constexpr Key key_mac_address_record = 0x104B000C; // {u32 length, 6 bytes, 2 spare}
-inline constexpr Key key_mac_state = 0x084B0006;          // mac_up: the link is up and the port is open
-inline constexpr uint32_t mac_up = 3, mac_down = 1;
-inline constexpr Key key_mac_toggled = 0x084B0007;
+
+// What the services see of the port (the driver's own state is `key_port_driver_state`). Up: there is a link, and the switch lets
+// the card through.
+inline constexpr Key key_interface_state = 0x084B0006;
+inline constexpr uint32_t interface_down = 1, interface_up = 3;
+inline constexpr Key key_interface_toggled = 0x084B0007;
 
 } // namespace vireo

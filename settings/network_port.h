@@ -9,8 +9,8 @@
 namespace vireo {
 
 inline constexpr Key key_port_count = 0x080C0000;
-inline constexpr Key key_port_type = 0x080C0001;              // 3 Ethernet, 12 wireless
-inline constexpr Key key_port_mac_state = 0x080C0004;         // a MacState
+inline constexpr Key key_port_type = 0x080C0001;         // 3 Ethernet, 12 wireless
+inline constexpr Key key_port_driver_state = 0x080C0004; // a MacState; services follow `key_interface_state`
 inline constexpr Key key_port_mac_configuration = 0x080C0005; // 1 when the driver runs
 inline constexpr Key key_port_warning = 0x080C0006;           // status warning code: 14 link down
 inline constexpr Key key_port_factory_address = 0x100C0007;

@@ -196,7 +196,7 @@ static constexpr MibObject objects[] = {
      access_read,
      tag_octets,
      {.read = multicastAddress, .rows = multicastRows}},
-    {"4.1.3", "ieee8023MacState", access_read, tag_integer, {key_port_mac_state}},
+    {"4.1.3", "ieee8023MacState", access_read, tag_integer, {key_port_driver_state}},
     {"4.1.4", "ieee8023MacConfigurationStatus", access_read, tag_integer, {key_port_mac_configuration}},
     {"4.1.5", "ieee8023MacNumberActiveMCAs", access_read, tag_integer, {key_port_multicast_count}},
     {"4.1.6", "ieee8023MacMauType", access_read, tag_integer, {key_port_mau_type}},
@@ -251,7 +251,7 @@ static constexpr MibObject objects[] = {
      tag_counter32,
      {.key = key_port_in_overruns, .rows = oneRow}},
     {"4.2.1.1.15", "ieee8025MacTokenErrors", access_read, tag_counter32, {.key = 0x080C0607, .rows = oneRow}},
-    {"4.2.3", "ieee8025MacState", access_read, tag_integer, {key_port_mac_state}},
+    {"4.2.3", "ieee8025MacState", access_read, tag_integer, {key_port_driver_state}},
     {"4.2.4", "ieee8025MacConfigurationStatus", access_read, tag_integer, {key_port_mac_configuration}},
     {"4.2.5", "ieee8025MacNumberActiveMCAs", access_read, tag_integer, {key_port_multicast_count}},
 

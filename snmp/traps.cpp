@@ -3,6 +3,7 @@
 #include "datastore/crypto.h"
 #include "datastore/log.h"
 #include "datastore/waiter.h"
+#include "net/drivers/port_control.h"
 #include "platform/bytes.h"
 #include "platform/io.h"
 #include "platform/task.h"
@@ -361,7 +362,7 @@ void processPmlTrap(const PmlMessage& trap) {
 // ----------------------------------------------------------------------------------------------------------------- the task
 
 constexpr Key events[] = {key_snmp_refused_somebody,
-                          key_port_mac_state,
+                          key_port_driver_state,
                           key_printer_not_ready,
                           key_printer_paper_out,
                           key_printer_paper_jam,
@@ -433,7 +434,6 @@ void TrapTask::greetWhenReachable() {
 }
 
 void TrapTask::onChange(const Notification& change) {
-    constexpr uint32_t link_up = 6;
     const TrapSource source = key_trap_source.get();
     const bool from_card = source == trap_by_all || source == trap_by_card;
     switch (change.key) {
@@ -454,8 +454,8 @@ void TrapTask::onChange(const Notification& change) {
         key_snmp_refused_somebody.set(false);
         if (key_authentication_traps.get() == 1) sendGeneric(trap_authentication_failure);
         return;
-    case key_port_mac_state:
-        if (change.value == link_up) sendGeneric(trap_link_up);
+    case key_port_driver_state:
+        if (change.value == mac_open) sendGeneric(trap_link_up);
         return;
     case key_printer_waits_for_paper:
         return summarizeStatus();

@@ -140,8 +140,8 @@ private:
     void say(SyslogMessage message, const char* what, const char* how);
     void flushSession();
 
-    Waiter waiter_{key_ip_address,    loamKeyTcpConfigTCPIPState, key_mac_state,      key_link_state,
-                   key_agent_enabled, key_agent_server,           key_ipv6_addresses, key_agent_service_name};
+    Waiter waiter_{key_ip_address,    loamKeyTcpConfigTCPIPState, key_interface_state, key_link_state,
+                   key_agent_enabled, key_agent_server,           key_ipv6_addresses,  key_agent_service_name};
     Deadline retry_, printer_query_;
     int printer_queries_ = 1;
 
@@ -170,7 +170,8 @@ bool Agent::canBegin() {
         return false;
     }
     setStatus(agent_prepares);
-    const bool has_network = loamKeyTcpConfigTCPIPState.get() && dmGetUint32D(key_mac_state, 0) == mac_up;
+    const bool has_network =
+        loamKeyTcpConfigTCPIPState.get() && dmGetUint32D(key_interface_state, 0) == interface_up;
     if (!is_enabled || !has_network || key_link_state.get() != link_ready) {
         setStatus(is_enabled ? failure() : agent_off);
         return false;
@@ -487,8 +488,8 @@ void Agent::onChange(const Notification& change) {
         if (used.address[0] && ipv6Text(static_cast<int>(used.number)) == used.address) event = start;
         break;
     }
-    case key_mac_state:
-        event = change.value == mac_up ? start : stop;
+    case key_interface_state:
+        event = change.value == interface_up ? start : stop;
         break;
     case key_link_state:
         event = change.value == link_ready ? start : change.value == link_down ? stop : nothing;

@@ -117,7 +117,7 @@ private:
                    key_ip_address,
                    key_ipv6_addresses,
                    key_ipv4_multicast,
-                   key_mac_state,
+                   key_interface_state,
                    key_link_state,
                    key_summary_model,
                    key_summary_manufacturer,
@@ -315,7 +315,7 @@ void MdnsTask::handle_notifications(const Notification& change) {
     if (change.key == key_mdns_name_configured) followServiceName();
     if (change.key == key_host_name) handle_host_name_change();
     SetupInterfaces();
-    if (change.key == key_mac_state && change.value == mac_up) // it may be another network
+    if (change.key == key_interface_state && change.value == interface_up) // it may be another network
         responder_.start(millisecondsNow(),
                          {.ipv4 = sockets_[mdns::ipv4] >= 0, .ipv6 = sockets_[mdns::ipv6] >= 0});
     if (change.key == loamKeyTcpConfigTCPIPState) key_app_acknowledgement.set(ipv4_id | (change.value == 1));

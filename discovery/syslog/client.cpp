@@ -78,7 +78,7 @@ uint32_t TcpSyslog::setting(Key key, uint32_t otherwise) {
 
 // The address stays when somebody pulls the cable out, but nothing arrives.
 static bool isLinked() {
-    return dmGetUint32D(key_mac_state, mac_up) == mac_up;
+    return dmGetUint32D(key_interface_state, interface_up) == interface_up;
 }
 
 SyslogSettings TcpSyslog::readSettings() {

@@ -20,7 +20,7 @@ namespace {
 constexpr Key key_printer_status = groupKey(key_link_state);
 
 constexpr Key followed[] = {
-    key_print_busy,    key_printer_status, key_tcp_ip_state,   loamKeyTcpConfigTCPIPState, key_mac_state,
+    key_print_busy,    key_printer_status, key_tcp_ip_state,   loamKeyTcpConfigTCPIPState, key_interface_state,
     key_set_community, key_get_community,  key_admin_password, key_device_certificate,     key_trusted_ca};
 
 // What is wrong with the printer while the key is not 0.
@@ -61,8 +61,8 @@ void SyslogMonitor::tcpSyslogProcess(const Notification& change) {
         if (change.value == 0) syslog_.oweMakeup(true);
         if (change.value == 1) syslog_.tcpSyslogMakeupForMissedMessages();
         return;
-    case key_mac_state:
-        if (change.value == mac_up) syslog_.tcpSyslogMakeupForMissedMessages();
+    case key_interface_state:
+        if (change.value == interface_up) syslog_.tcpSyslogMakeupForMissedMessages();
         return;
     case key_print_busy:
         return recordActivity(change.index);

@@ -32,7 +32,7 @@ struct SyslogTest : testing::Test {
         TransactionManagerInit();
         dmKeepUint32(key_tcp_ip_state, 1);
         dmKeepUint32(loamKeyTcpConfigTCPIPState, 0);
-        dmKeepUint32(key_mac_state, mac_up);
+        dmKeepUint32(key_interface_state, interface_up);
         dmKeepUint32(key_tcp_ip_acknowledgement, 0);
         dmKeepUint32(key_print_busy, 0);
         dmKeepUint32(key_printer_ports, 2);
@@ -87,14 +87,14 @@ TEST_F(SyslogTest, ServerHearsHowThePrintersAreAndWhatItMissed) {
 
 TEST_F(SyslogTest, NothingIsLostWhileTheCableIsOut) {
     startAndForget();
-    dmSetUint32(key_mac_state, mac_down);
-    dmSetUint32(key_mac_state, mac_up);
+    dmSetUint32(key_interface_state, interface_down);
+    dmSetUint32(key_interface_state, interface_up);
     EXPECT_EQ(received(), Lines{}) << "nobody missed anything";
 
-    dmSetUint32(key_mac_state, mac_down);
+    dmSetUint32(key_interface_state, interface_down);
     tcpSyslogFormatC(0, syslog_notice, "meanwhile");
     dmSetUint32(loamKeyTcpConfigTCPIPState, 0);
-    dmSetUint32(key_mac_state, mac_up);
+    dmSetUint32(key_interface_state, interface_up);
     EXPECT_EQ(received(), Lines{}) << "there is no address yet";
     dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
     EXPECT_EQ(received().back(), "<53> Port [1]: printer: meanwhile");
@@ -235,7 +235,7 @@ TEST_F(SyslogTest, GoesOnWhateverTheNetworkDoes) {
             priority);
     }
     const std::pair<Key, uint32_t> switches[] = {
-        {loamKeyTcpConfigTCPIPState, 1}, {key_tcp_ip_state, 1}, {key_mac_state, mac_up}};
+        {loamKeyTcpConfigTCPIPState, 1}, {key_tcp_ip_state, 1}, {key_interface_state, interface_up}};
     for (int i = 0; talking > 0; ++i) {
         const auto& [key, on] = switches[i % 3];
         dmSetUint32(key, i / 3 % 2 ? on : 0);

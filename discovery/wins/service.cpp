@@ -37,7 +37,7 @@ constexpr SettingFacts settings[] = {
 
 constexpr UsedPorts port{.name = "WINS", .own = {wins_port}, .protocol = pm_udp, .category = pm_name_service};
 constexpr Key followed[] = {key_host_name, key_wins_registration, key_primary_wins, key_dhcp_state,
-                            key_mac_state};
+                            key_interface_state};
 constexpr ServiceFacts facts{.ports = port, .ipv4_id = 0x600, .enabled = key_wins_port, .follows = followed};
 
 class WinsService final : public NetworkService {
@@ -264,8 +264,8 @@ void WinsService::onChange(const Notification& change) {
     case key_primary_wins:
         uses_secondary_ = false;
         return beginRegistration();
-    case key_mac_state:
-        if (change.value != mac_up) return;
+    case key_interface_state:
+        if (change.value != interface_up) return;
         last_ = {}; // the server may have forgotten the name while the cable was out
         return beginRegistration();
     case key_dhcp_state:

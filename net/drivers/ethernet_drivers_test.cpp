@@ -206,21 +206,21 @@ TEST_P(EthernetDriverTest, TheHardwareChecksTheSumsOfUdp) {
 
 TEST_P(EthernetDriverTest, FollowsTheCable) {
     const bool gigabit = GetParam() == Card::umac;
-    EXPECT_EQ(dmGetUint32D(key_port_mac_state, 0), mac_open);
+    EXPECT_EQ(dmGetUint32D(key_port_driver_state, 0), mac_open);
     EXPECT_EQ(dmGetUint32D(key_port_mau_type, 0), gigabit ? mau_1000_full : mau_100_full);
     EXPECT_EQ(dmGetUint32D(key_port_configuration, 0), gigabit ? port_1000_full : port_100_full);
     EXPECT_EQ(dmGetUint32D(key_port_warning, 99), 0u);
 
     jack().plug(false);
     taskDelay(one_second);
-    EXPECT_EQ(dmGetUint32D(key_port_mac_state, 0), mac_closed);
+    EXPECT_EQ(dmGetUint32D(key_port_driver_state, 0), mac_closed);
     EXPECT_EQ(dmGetUint32D(key_port_mau_type, 9), mau_none);
     EXPECT_EQ(dmGetUint32D(key_port_configuration, 0), port_link_down);
     EXPECT_EQ(dmGetUint32D(key_port_warning, 0), 14u);
 
     jack().plug(true);
     taskDelay(one_second);
-    EXPECT_EQ(dmGetUint32D(key_port_mac_state, 0), mac_open);
+    EXPECT_EQ(dmGetUint32D(key_port_driver_state, 0), mac_open);
     EXPECT_EQ(dmGetUint32D(key_port_warning, 99), 0u);
 
     constexpr uint32_t language_warning = 0x88;
@@ -259,7 +259,7 @@ TEST_P(EthernetDriverTest, AGuardedPortLetsOnlyAuthenticationPass) {
     m_freem(frame);
     jack().plug(true);
     taskDelay(one_second);
-    EXPECT_EQ(dmGetUint32D(key_port_mac_state, 0), mac_guarded);
+    EXPECT_EQ(dmGetUint32D(key_port_driver_state, 0), mac_guarded);
     port_needs_authentication = false;
 }
 
@@ -420,7 +420,7 @@ TEST_P(BusErrorTest, StartsTheDriverAnew) {
     EXPECT_EQ(send(ownFrame()), 0);
     EXPECT_EQ(peer->receive(one_second), Bytes{});
     taskDelay(3 * one_second);
-    EXPECT_EQ(dmGetUint32D(key_port_mac_state, 0), mac_open);
+    EXPECT_EQ(dmGetUint32D(key_port_driver_state, 0), mac_open);
     EXPECT_EQ(send(ownFrame()), 0);
     EXPECT_EQ(peer->receive(long_enough), ownFrame());
     bind(test_type);
@@ -445,7 +445,7 @@ TEST_P(EthernetDriverTest, GivesEverythingBackWhenItIsUnloaded) {
     ASSERT_TRUE(kept);
     EXPECT_EQ(muxDevUnload(device), 0);
     taskDelay(one_second);
-    EXPECT_EQ(dmGetUint32D(key_port_mac_state, 99), 0u);
+    EXPECT_EQ(dmGetUint32D(key_port_driver_state, 99), 0u);
     const size_t without_driver = heapUse().allocated;
     m_freem(kept); // the pool goes with its last cluster
     EXPECT_LT(heapUse().allocated, without_driver);

@@ -105,7 +105,7 @@ bool readStationAddress(uint8_t* address) {
 
 void publishMacState(MacState state) {
     if (state >= mac_open) interfaceLinkChanged(&loadedPort(), state == mac_open);
-    if (dmSetUint32(key_port_mac_state, state) < 0) loadedPort().mac_state = state; // no data store yet
+    if (dmSetUint32(key_port_driver_state, state) < 0) loadedPort().mac_state = state; // no data store yet
 }
 
 void publishLinkUp(PortControl& port, MauType type, MacState state) {

@@ -254,7 +254,7 @@ struct PortObject {
 constexpr PortObject fpStartupKeyTbl[] = {
     {key_port_type, getFpNetworkType},
     {key_port_warning, getFpWarningCode, setFpWarningCode},
-    {key_port_mac_state, getFpMacState, setFpMacState},
+    {key_port_driver_state, getFpMacState, setFpMacState},
 };
 
 constexpr PortObject fpDmKeyTbl[] = {

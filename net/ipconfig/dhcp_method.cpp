@@ -183,7 +183,7 @@ void DhcpMethod::run() {
             if (!task.stopping()) client_.onTime();
         }
         // While the link goes down and up nobody would hear it.
-        client_.release(!keeps_lease && dmGetUint32D(key_mac_toggled, 0) == 0);
+        client_.release(!keeps_lease && dmGetUint32D(key_interface_toggled, 0) == 0);
     }
     if (frames_ >= 0) close(frames_);
     if (commands_ >= 0) close(commands_);

@@ -48,10 +48,10 @@ bool stackIsOn() {
     return word(key_tcp_ip_state) == 1;
 }
 bool linkIsUp() {
-    return word(key_mac_state) == mac_up;
+    return word(key_interface_state) == interface_up;
 }
 bool linkIsDown() {
-    return word(key_mac_state) == mac_down;
+    return word(key_interface_state) == interface_down;
 }
 bool ipv4Runs() {
     return word(loamKeyTcpConfigTCPIPState) == 1;
@@ -258,7 +258,7 @@ void TcpManager::stopMethods(TmSession session) {
 void TcpManager::listenToLink(bool listen) {
     if (hears_link_ == listen) return;
     hears_link_ = listen;
-    listen ? changes->follow(key_mac_state) : changes->unfollow(key_mac_state);
+    listen ? changes->follow(key_interface_state) : changes->unfollow(key_interface_state);
 }
 
 void TcpManager::obeyDhcpCommand(uint32_t command) {
@@ -312,14 +312,15 @@ void TcpManager::onEvent(const Notification& event) {
     case key_app_acknowledgement:
         handshake_.onAcknowledgement(event.value, ipv4Runs());
         break;
-    case key_mac_state:
-        if (event.value != mac_up) break;
+    case key_interface_state:
+        if (event.value != interface_up) break;
         listenToLink(false);
         if (!ipv4Runs() && stackIsOn()) startupSequence();
         break;
-    case key_mac_toggled:
+    case key_interface_toggled:
         if (event.value != 1) break;
-        hears_link_ ? static_cast<void>(dmSetUint32(key_mac_toggled, 0)) : toggle_timer_.setAfter(20 * second);
+        hears_link_ ? static_cast<void>(dmSetUint32(key_interface_toggled, 0))
+                    : toggle_timer_.setAfter(20 * second);
         break;
     case key_host_name:
     case key_domain_name:
@@ -368,7 +369,7 @@ void TcpManager::onTimers() {
             stopMethods(0);
             startupSequence();
         }
-        dmSetUint32(key_mac_toggled, 0);
+        dmSetUint32(key_interface_toggled, 0);
     }
     handshake_.onTime();
 }
@@ -481,7 +482,7 @@ void TcpManager::run() {
     statusClearRange(key_ipv4_status, status_first_progress, status_last_progress);
     sysMgrRegisterConfigManager(key_tcp_manager_command, manager_ipv4, "tcpMgr");
     ipStack().setManyPrintConnections(word(key_multiple_tcp_connections) == 0);
-    changes->follow({key_default_ip_dhcp, key_mac_toggled, key_host_name, key_domain_name, key_tcp_mss,
+    changes->follow({key_default_ip_dhcp, key_interface_toggled, key_host_name, key_domain_name, key_tcp_mss,
                      key_multiple_tcp_connections, key_dhcp_command, key_tcp_manager_command,
                      key_enabled_stacks, loamKeyTMSessionStatus});
     dmSetUint32(key_tcp_window, window_size);
@@ -495,7 +496,7 @@ void TcpManager::run() {
     }
     host_name_ = dmGetText(key_host_name);
     domain_name_ = dmGetText(key_domain_name);
-    dmSetUint32(key_mac_toggled, 0);
+    dmSetUint32(key_interface_toggled, 0);
 
     while (true) {
         for (const Deadline* timer :

@@ -176,9 +176,9 @@ TEST_F(ManagerTest, WhatWasSetWithoutACableHoldsWhenItIsBack) {
     changeAddress(first);
     ASSERT_EQ(ready(), 1);
     for (const uint32_t address : {second, second, first}) {
-        dmSetUint32(key_mac_state, mac_down);
+        dmSetUint32(key_interface_state, interface_down);
         changeAddress(address);
-        dmSetUint32(key_mac_state, mac_up);
+        dmSetUint32(key_interface_state, interface_up);
         seconds(10);
         EXPECT_EQ(ready(), 1);
         EXPECT_EQ(stack.address, address);

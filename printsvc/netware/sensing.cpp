@@ -38,11 +38,11 @@ void sense() {
     const int descriptor = socket(family_ipx, socket_datagram, 0);
     const sockaddr_nw here{.snw_socket = swap16(sensing_socket)};
     if (descriptor < 0 || bind(descriptor, &here) < 0) return;
-    Waiter waiter{key_ipx_state, key_port_mac_state};
+    Waiter waiter{key_ipx_state, key_port_driver_state};
     SapQuery kind = nearest_query;
     for (uint64_t next = 0;;) {
         const bool asks =
-            key_ipx_state.get() == ipx_sensing && dmGetUint32D(key_port_mac_state, 0) == link_is_up;
+            key_ipx_state.get() == ipx_sensing && dmGetUint32D(key_port_driver_state, 0) == link_is_up;
         key_ipx_sensing_rests.set(!asks);
         if (asks && tick64Get() >= next) {
             ask(descriptor, kind);

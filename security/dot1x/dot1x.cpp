@@ -322,7 +322,7 @@ void Dot1x::onChange(const Notification& change) {
         login_changed_ |= change.key != key_dot1x_failure_action;
     };
     switch (change.key) {
-    case key_port_mac_state:
+    case key_port_driver_state:
         return onMacState(change.value);
     case key_driver_restarts:
         return openSocket();
@@ -379,14 +379,14 @@ void Dot1x::followLogin() {
 
 void Dot1x::run() {
     if (key_dot1x_user.get().empty()) key_dot1x_user.set(key_host_name.get());
-    Waiter waiter{key_port_mac_state,     key_driver_restarts, key_dot1x_initialise,
+    Waiter waiter{key_port_driver_state,  key_driver_restarts, key_dot1x_initialise,
                   key_device_certificate, key_trusted_ca,      key_tls_versions};
     waiter.follow(settings_of_login);
     guard_.setUp(key_dot1x_enabled.get(), key_dot1x_failure_action.get());
     openSocket();
     publishFact(key_dot1x_ready, dot1x_facts.ready, 1);
     publishFact(key_dot1x_manager_ready, dot1x_facts.manager_ready, 1);
-    onMacState(dmGetUint32D(key_port_mac_state, 0));
+    onMacState(dmGetUint32D(key_port_driver_state, 0));
     while (true) {
         passSeconds();
         followLogin();

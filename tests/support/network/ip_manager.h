@@ -46,8 +46,8 @@ inline int prepareIpManager(const char* driver, bool with_attributes = true) {
     dmKeepUint32(key_driver_unit, 0);
     dmKeepStruct(key_mac_address, test_station, mac_length);
     dmKeepStruct(key_mac_address_record, mac_record, sizeof mac_record);
-    dmKeepUint32(key_mac_state, mac_up);
-    dmKeepUint32(key_mac_toggled, 0);
+    dmKeepUint32(key_interface_state, interface_up);
+    dmKeepUint32(key_interface_toggled, 0);
     dmKeepUint32(key_enabled_stacks, 0xAA00003E);
     dmKeepIpAddr(key_syslog_server, 0);
     tcpStat_init();
