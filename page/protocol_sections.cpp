@@ -30,8 +30,10 @@ struct FrameType {
     const char* name;
     Key facts; // how many frames came in; the network's number
 };
-constexpr FrameType frame_types[] = {
-    {"EN_II", 0x08030033}, {"EN_802.3", 0x08030034}, {"EN_802.2", 0x08030031}, {"EN_SNAP", 0x08030032}};
+constexpr FrameType frame_types[] = {{"EN_II", key_frames_ethernet_ii},
+                                     {"EN_802.3", key_frames_802_3},
+                                     {"EN_802.2", key_frames_802_2},
+                                     {"EN_SNAP", key_frames_snap}};
 
 StatusKind ipxKind() {
     if (!(dmGetUint32D(key_enabled_stacks, 0) & stack_ipx)) return StatusKind::off;

@@ -283,7 +283,7 @@ constexpr SettingFacts settings[] = {
     word(0x0802000B, 1),
     text(0x1802000C, "SNMP Agent"),
     text(0x1802000D, "QV Zoner Responder"),
-    fixed(0x0802000E, 0x9E),
+    fixed(key_appletalk_socket, 0x9E),
     fixed(0x0802000F, 0x9D),
     fixed(0x08020010, atalk_snmp_socket),
     fixed(0x08020011, AtalkZones::changes_socket),

@@ -16,6 +16,7 @@ inline constexpr Setting<uint32_t> key_ip_address{0xA0011001};
 inline constexpr Setting<uint32_t> key_subnet_mask{0xA0011002};
 inline constexpr Setting<uint32_t> key_default_gateway{0xA0011003};
 inline constexpr Setting<uint32_t> key_config_server{0xA0011004}; // the server that configured the device
+inline constexpr Key key_relay_agent = 0x20011029;    // of DHCP; stored, and shown to management stations
 inline constexpr Key key_last_config_ip = 0xA04D0014; // the host that last changed the configuration
 
 enum ConfigMethod : uint32_t { // of the next two keys; each is also the source of the sessions that the method opens

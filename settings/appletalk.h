@@ -31,6 +31,7 @@ inline constexpr Setting<uint32_t> key_appletalk_zone_count{0x08020017},
 // Its address
 inline constexpr Setting<uint32_t> key_appletalk_network{0x08020005}, key_appletalk_node{0x08020004},
     key_appletalk_stored_network{0x88020024}, key_appletalk_stored_node{0x88020023};
+inline constexpr Key key_appletalk_socket = 0x0802000E; // for print jobs
 enum AppleTalkLink : uint32_t { appletalk_on_ethernet = 1, appletalk_silent = 2 };
 inline constexpr Setting<AppleTalkLink> key_appletalk_link{0x88020022};
 

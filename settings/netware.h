@@ -26,6 +26,11 @@ inline constexpr Key key_nds_name = 0x68030039, key_nds_name_rest = 0x6803003A;
 inline constexpr Setting<std::string> key_netware_print_server{0x58030040}; // of the remote printer
 inline constexpr Setting<uint32_t> key_netware_printer_number{0x48030041};
 inline constexpr Setting<uint32_t> key_ipx_network{0x08030048}; // as the network tells it
+// Frames that came in each form; instance 1 is the number of its network
+inline constexpr Key key_frames_802_2 = 0x08030031, key_frames_snap = 0x08030032,
+                     key_frames_ethernet_ii = 0x08030033, key_frames_802_3 = 0x08030034;
+// The whole configuration as one record, with the first file servers or the others (printsvc/netware/remote_configuration.cpp)
+inline constexpr Key key_netware_unit = 0x500300A2, key_netware_more_servers = 0x500300A4;
 // 0 automatic, 1 802.3, 2 Ethernet II, 3 802.2, 4 SNAP
 inline constexpr Setting<uint32_t> key_ipx_frame_type{0x48030043};
 // Whoever answered the card's question for its file servers. They may be others: all of them know each other.

@@ -40,7 +40,9 @@ namespace vireo {
 
 using namespace snmp;
 
-// Where a number stands in place of a setting's name, its owner is still to come.
+// Of objects that the MIB names and that have no value here: nobody creates a setting for them.
+static constexpr ObjectSource no_value{}, no_column{.rows = oneRow};
+
 static constexpr MibObject objects[] = {
     // The printer behind the card
     {"3.9.1.1.1", "devStatusBytes", access_read, tag_integer, {key_status_length}},
@@ -225,21 +227,6 @@ static constexpr MibObject objects[] = {
      access_read,
      tag_counter32,
      {.key = key_port_in_packets, .rows = oneRow}},
-    {"4.2.1.1.6", "ieee8025MacLineErrors", access_read, tag_counter32, {.key = 0x080C0600, .rows = oneRow}},
-    {"4.2.1.1.7", "ieee8025MacBurstErrors", access_read, tag_counter32, {.key = 0x080C0601, .rows = oneRow}},
-    {"4.2.1.1.8", "ieee8025MacFSSetErrors", access_read, tag_counter32, {.key = 0x080C0602, .rows = oneRow}},
-    {"4.2.1.1.9", "ieee8025MacCongestions", access_read, tag_counter32, {.key = 0x080C0603, .rows = oneRow}},
-    {"4.2.1.1.10",
-     "ieee8025MacLostFrameErrors",
-     access_read,
-     tag_counter32,
-     {.key = 0x080C0604, .rows = oneRow}},
-    {"4.2.1.1.11",
-     "ieee8025MacFrameCopiedErrors",
-     access_read,
-     tag_counter32,
-     {.key = 0x080C0605, .rows = oneRow}},
-    {"4.2.1.1.12", "ieee8025MacTooLongErrors", access_read, tag_counter32, {.key = 0x080C0606, .rows = oneRow}},
     {"4.2.1.1.13",
      "ieee8025MacLengthErrors",
      access_read,
@@ -250,7 +237,6 @@ static constexpr MibObject objects[] = {
      access_read,
      tag_counter32,
      {.key = key_port_in_overruns, .rows = oneRow}},
-    {"4.2.1.1.15", "ieee8025MacTokenErrors", access_read, tag_counter32, {.key = 0x080C0607, .rows = oneRow}},
     {"4.2.3", "ieee8025MacState", access_read, tag_integer, {key_port_driver_state}},
     {"4.2.4", "ieee8025MacConfigurationStatus", access_read, tag_integer, {key_port_mac_configuration}},
     {"4.2.5", "ieee8025MacNumberActiveMCAs", access_read, tag_integer, {key_port_multicast_count}},
@@ -305,7 +291,7 @@ static constexpr MibObject objects[] = {
      {.read = configurationSource, .change = changeConfigurationSource}},
     {"4.3.5.2", "qnCfgYiaddr", access_both, tag_ip_address, {key_ip_address}},
     {"4.3.5.3", "qnCfgSiaddr", access_read, tag_ip_address, {key_config_server}},
-    {"4.3.5.4", "qnCfgGiaddr", access_read, tag_ip_address, {0x20011029}},
+    {"4.3.5.4", "qnCfgGiaddr", access_read, tag_ip_address, {key_relay_agent}},
     {"4.3.5.5", "qnCfgLogServer", access_both, tag_ip_address, {key_syslog_server}},
     {"4.3.5.6",
      "qnCfgSyslogFacility",
@@ -534,8 +520,6 @@ static constexpr MibObject objects[] = {
      tag_integer,
      {.key = key_snmp_enabled, .change = changeSnmpEnabled}},
     {"4.3.7.16", "qnCtlBpDisableLCB", access_both, tag_integer, {key_phantom_end_of_job}},
-    {"4.3.7.17", "qnCtlBpTknobCommandRequest", access_both, tag_octets, {0x580B4200}},
-    {"4.3.7.18", "qnCtlBpTknobCommandResponse", access_read, tag_octets, {0x180B4201}},
     {"4.3.7.19", "qnCtlTelnet", access_both, tag_integer, {key_telnet_enabled}},
     {"4.3.7.20", "qnCtlFTP", access_both, tag_integer, {.read = ftpSwitches, .change = changeFtpSwitches}},
     {"4.3.7.21", "qnCtlSLP", access_both, tag_integer, {key_slp_enabled}},
@@ -605,13 +589,13 @@ static constexpr MibObject objects[] = {
     {"4.3.8.4.5", "qnQraCaeAppleTalk", access_read, tag_integer, {.read = hasAppleTalk}},
 
     // NetWare
-    {"4.3.10.1", "qnIpxGetUnitCfgResp", access_read, tag_octets, {0x500300A2}},
-    {"4.3.10.2", "qnIpx8022frametype", access_read, tag_integer, {0x08030031}},
-    {"4.3.10.3", "qnIpxSNAPframetype", access_read, tag_integer, {0x08030032}},
-    {"4.3.10.4", "qnIpxEthernetframetype", access_read, tag_integer, {0x08030033}},
-    {"4.3.10.5", "qnIpx8023Rawframetype", access_read, tag_integer, {0x08030034}},
+    {"4.3.10.1", "qnIpxGetUnitCfgResp", access_read, tag_octets, {key_netware_unit}},
+    {"4.3.10.2", "qnIpx8022frametype", access_read, tag_integer, {key_frames_802_2}},
+    {"4.3.10.3", "qnIpxSNAPframetype", access_read, tag_integer, {key_frames_snap}},
+    {"4.3.10.4", "qnIpxEthernetframetype", access_read, tag_integer, {key_frames_ethernet_ii}},
+    {"4.3.10.5", "qnIpx8023Rawframetype", access_read, tag_integer, {key_frames_802_3}},
     {"4.3.10.6", "qnIpxSapInfo", access_read, tag_octets, {.read = sapIdentity}},
-    {"4.3.10.7", "qnIpxGetUnitCfgResp2", access_read, tag_octets, {0x500300A4}},
+    {"4.3.10.7", "qnIpxGetUnitCfgResp2", access_read, tag_octets, {key_netware_more_servers}},
     {"4.3.10.8", "qnIpxUnitName", access_both, tag_octets, {key_netware_unit_name}},
     {"4.3.10.9", "qnIpxNdsTreeName", access_both, tag_octets, {key_nds_tree}},
     {"4.3.10.13", "qnIpxRcfgAddress", access_read, tag_octets, {key_netware_address}},
@@ -673,19 +657,6 @@ static constexpr MibObject objects[] = {
     {"4.3.13.1", "qnPortNumPorts", access_read, tag_integer, {key_printer_ports}},
     {"4.3.14.1", "qnXipActive", access_read, tag_integer, {.key = key_proxy_active, .rows = printerPorts}},
 
-    // Page checksums
-    {"4.3.15.1.1",
-     "crcIndex",
-     access_read,
-     tag_integer,
-     {.key = 0x180B0030, .read = numberInText, .rows = oneRow}},
-    {"4.3.15.1.2", "crcText", access_read, tag_octets, {.key = 0x180B0031, .rows = oneRow}},
-    {"4.3.15.1.3",
-     "crcChannel",
-     access_read,
-     tag_integer,
-     {.key = 0x180B0032, .read = numberInText, .rows = oneRow}},
-    {"4.3.15.2", "crcNextMessage", access_write, tag_octets, {.read = nothing, .change = refuseName}},
     {"4.3.20.6",
      "qnSecurityEncryptedDot1xMD5Secret",
      access_write,
@@ -706,7 +677,6 @@ static constexpr MibObject objects[] = {
      access_write,
      tag_octets,
      {.key = key_snmp_priv_phrase, .change = changeEncryptedSecret}},
-    {"4.3.15.3", "crcBpChannel", access_both, tag_integer, {.read = nothing, .change = refuseName}},
 
     // DHCP
     {"4.3.16.2", "qnDHCPserver", access_read, tag_ip_address, {key_config_server}},
@@ -715,12 +685,6 @@ static constexpr MibObject objects[] = {
     {"4.3.16.5", "qnDhcpStatelessV4Config", access_both, tag_integer, {key_stateless_dhcp}},
 
     // Scanning
-    {"4.3.17.1", "qnScanIdleTimeout", access_both, tag_integer, {key_scan_idle_timeout}},
-    {"4.3.17.2", "qnScanTimeRemaining", access_read, tag_integer, {0x08401004}},
-    {"4.3.17.3", "qnScanCurrentAddr", access_read, tag_octets, {0x68401005}},
-    {"4.3.17.4", "qnScanCurrentName", access_both, tag_octets, {0x68401006}},
-    {"4.3.17.6", "qnScanWebScan", access_both, tag_integer, {key_web_scan}},
-    {"4.3.17.7", "qnScanWebScanToEmail", access_both, tag_integer, {key_scan_to_mail}},
     {"4.3.17.8", "qnScanMFP", access_both, tag_integer, {key_scanner_enabled}},
     {"4.3.17.10", "qnMFPFeaturesSupported", access_read, tag_integer, {key_scan_functions}},
 
@@ -741,13 +705,6 @@ static constexpr MibObject objects[] = {
      {.key = key_proxy_password, .read = disguised}},
     {"4.3.18.16", "qnWebProxyExceptionsList", access_both, tag_octets, {key_proxy_exceptions}},
     {"4.3.18.17", "qnWebProxyCheckACLforHTTP", access_both, tag_integer, {key_web_checks_access}},
-    {"4.3.18.18", "qnWebProxySecureServerId", access_both, tag_octets, {.read = nothing, .change = refuseName}},
-    {"4.3.18.19",
-     "qnWebProxySecureServerPort",
-     access_both,
-     tag_integer,
-     {.read = nothing, .change = refuseName}},
-    {"4.3.18.20", "qnWebProxyCURL", access_both, tag_octets, {.read = nothing, .change = refuseName}},
 
     // AppleTalk
     {"4.3.19.1", "qnAtkInitOrReady", access_read, tag_integer, {key_appletalk_warning}},
@@ -781,7 +738,7 @@ static constexpr MibObject objects[] = {
      "qnAtkNetConfigSocket",
      access_read,
      tag_integer,
-     {.key = 0x0802000E, .rows = appletalkRows}},
+     {.key = key_appletalk_socket, .rows = appletalkRows}},
 
     // Security
     {"4.3.20.1", "qnSecurityDot1xServerAuthentication", access_both, tag_integer, {key_eap_methods}},
@@ -884,7 +841,6 @@ static constexpr MibObject objects[] = {
      access_read,
      tag_octets,
      {.key = key_download_initiator, .rows = oneRow}},
-    {"14.11.1.3.1.1.12", "fwDownloadImage", access_read, tag_integer, {.read = nothing, .rows = oneRow}},
 
     // Where the web pages are
     {"36.1.1.1.1", "qvHttpMgDefaultURL", access_read, tag_octets, {key_home_page_url}},
@@ -900,6 +856,33 @@ static constexpr MibObject objects[] = {
      access_both,
      tag_octets,
      {.key = key_get_community, .read = disguised, .change = changeCommunity}},
+
+    // What this device does not have: a Token Ring port, scanning to the network, checksums of pages, a web proxy with TLS
+    {"4.2.1.1.6", "ieee8025MacLineErrors", access_read, tag_counter32, no_column},
+    {"4.2.1.1.7", "ieee8025MacBurstErrors", access_read, tag_counter32, no_column},
+    {"4.2.1.1.8", "ieee8025MacFSSetErrors", access_read, tag_counter32, no_column},
+    {"4.2.1.1.9", "ieee8025MacCongestions", access_read, tag_counter32, no_column},
+    {"4.2.1.1.10", "ieee8025MacLostFrameErrors", access_read, tag_counter32, no_column},
+    {"4.2.1.1.11", "ieee8025MacFrameCopiedErrors", access_read, tag_counter32, no_column},
+    {"4.2.1.1.12", "ieee8025MacTooLongErrors", access_read, tag_counter32, no_column},
+    {"4.2.1.1.15", "ieee8025MacTokenErrors", access_read, tag_counter32, no_column},
+    {"4.3.7.17", "qnCtlBpTknobCommandRequest", access_both, tag_octets, no_value},
+    {"4.3.7.18", "qnCtlBpTknobCommandResponse", access_read, tag_octets, no_value},
+    {"4.3.15.1.1", "crcIndex", access_read, tag_integer, no_column},
+    {"4.3.15.1.2", "crcText", access_read, tag_octets, no_column},
+    {"4.3.15.1.3", "crcChannel", access_read, tag_integer, no_column},
+    {"4.3.17.1", "qnScanIdleTimeout", access_both, tag_integer, no_value},
+    {"4.3.17.2", "qnScanTimeRemaining", access_read, tag_integer, no_value},
+    {"4.3.17.3", "qnScanCurrentAddr", access_read, tag_octets, no_value},
+    {"4.3.17.4", "qnScanCurrentName", access_both, tag_octets, no_value},
+    {"4.3.17.6", "qnScanWebScan", access_both, tag_integer, no_value},
+    {"4.3.17.7", "qnScanWebScanToEmail", access_both, tag_integer, no_value},
+    {"14.11.1.3.1.1.12", "fwDownloadImage", access_read, tag_integer, no_column},
+    {"4.3.15.2", "crcNextMessage", access_write, tag_octets, no_value},
+    {"4.3.15.3", "crcBpChannel", access_both, tag_integer, no_value},
+    {"4.3.18.18", "qnWebProxySecureServerId", access_both, tag_octets, no_value},
+    {"4.3.18.19", "qnWebProxySecureServerPort", access_both, tag_integer, no_value},
+    {"4.3.18.20", "qnWebProxyCURL", access_both, tag_octets, no_value},
 };
 
 // The AppleTalk port, once the protocol is there (RFC 1742).

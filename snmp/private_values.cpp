@@ -65,10 +65,6 @@ ObjectValue setOrNot(bool set) {
 
 } // namespace
 
-int refuseName(const ObjectCall&, SessionValues&, const ObjectValue&) {
-    return no_such_object;
-}
-
 int printerPorts() {
     return tcpGetPorts();
 }
@@ -123,15 +119,6 @@ ObjectValue appletalkAddress(const ObjectCall&) {
 }
 
 // ----------------------------------------------------------------------------------------------------- ways to read a key
-
-ObjectValue numberInText(const ObjectCall& call) {
-    const ObjectValue value = readKey(call.object.value.key, call.row);
-    if (value.index() == 0) return {};
-    const std::string& text = bytesOf(value);
-    uint32_t number = 0;
-    std::from_chars(text.data(), text.data() + text.size(), number);
-    return number;
-}
 
 constexpr size_t nothing_stored = 1; // a zero byte stands for no certificate
 

@@ -13,13 +13,9 @@ ObjectValue constant(const ObjectCall&) {
 inline ObjectValue rowNumber(const ObjectCall& call) {
     return static_cast<uint32_t>(call.row) + 1;
 }
-inline ObjectValue nothing(const ObjectCall&) {
-    return {};
-}
 inline ObjectValue emptyText(const ObjectCall&) {
     return std::string();
 }
-int refuseName(const ObjectCall&, SessionValues&, const ObjectValue&);
 inline int oneRow() {
     return 1;
 }
@@ -33,7 +29,6 @@ int changeNetwareName(const ObjectCall&, SessionValues&, const ObjectValue&);
 int appletalkRows();
 ObjectValue appletalkAddress(const ObjectCall&); // two bytes of network, one of node
 
-ObjectValue numberInText(const ObjectCall&);
 ObjectValue isLoaded(const ObjectCall&);   // 1 when there is a value
 ObjectValue disguised(const ObjectCall&);  // "SET" or "NOT_SET", in place of a secret
 ObjectValue timeSince(const ObjectCall&);  // that tick, in hundredths of a second

@@ -287,7 +287,7 @@ constexpr SettingFacts settings[] = {
 // ------------------------------------------------------------------------------------------------- what the network tells
 
 // In the order of the keys: 802.2, SNAP, Ethernet II, 802.3. Each has its frames, and the number of its network.
-constexpr Key frame_counters[] = {0x08030031, 0x08030032, 0x08030033, 0x08030034};
+constexpr Key frame_counters[] = {key_frames_802_2, key_frames_snap, key_frames_ethernet_ii, key_frames_802_3};
 constexpr uint8_t counted_types[] = {ipx_802_2, ipx_snap, ipx_ethernet_ii, ipx_802_3};
 int control_socket = -1;
 

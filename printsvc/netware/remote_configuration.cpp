@@ -23,7 +23,7 @@ constexpr int servers_in_record = 8;
 
 constexpr ConfigurationRecord records[] = {
     {write_unit_name, 0x500300A1, 33, false, true},
-    {read_unit, 0x500300A2, unit_size, true, false},
+    {read_unit, key_netware_unit, unit_size, true, false},
     {write_unit, 0x500300A3, written_unit_size, false, true},
     {read_unit_name, 0x500300A0, 33, true, false},
     {configuration_level, 0x500300AC, 2, true, true},
@@ -32,7 +32,7 @@ constexpr ConfigurationRecord records[] = {
     {write_details, 0x500300A7, 8, false, true},
     {read_protocols, 0x500300A9, 3, true, false},
     {write_protocols, 0x500300AA, 2, false, true},
-    {read_more_servers, 0x500300A4, unit_size, true, false},
+    {read_more_servers, key_netware_more_servers, unit_size, true, false},
     {write_more_servers, 0x500300A5, written_unit_size, false, true},
     {read_unit, 0x10030020, unit_size, true, false}, // the same for management stations
     {read_more_servers, 0x10030021, unit_size, true, false},
