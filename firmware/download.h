@@ -31,7 +31,7 @@ inline constexpr int dld_is_whole = 0xFF11;   // 1 when the file may end here
 inline constexpr int dld_restarts = 0xFF12;   // 1 when `close` restarts the card
 inline constexpr int dld_file_name = 0xFF04;  // for messages; null: none
 
-// What key_download_status says. The texts are in download_status.cpp.
+// What key_download_status says. The texts are in status.cpp.
 enum DownloadStatus : int {
     download_none = 0,
     download_corrupted = 9,
@@ -55,6 +55,9 @@ enum DownloadStatus : int {
     download_recovery_successful = 41,
     download_no_dates = 43
 };
+
+// What key_download_text says of firmware for another product: the status alone is that of every failure.
+inline constexpr char told_wrong_hardware[] = "The download file was not meant for this hardware.";
 
 // For everybody who has to say something about a download. Without a text it is the status' own.
 void DownloadManagerPerror(int status, const char* text = nullptr);

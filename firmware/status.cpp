@@ -43,7 +43,7 @@ constexpr struct {
     {download_not_verified, "Code verification error."},
     {download_not_shut_down, "Error occurred during shutdown of applications."},
     {download_write_failed, "Write failed for %i."},
-    {download_wrong_hardware, "The download file was not meant for this hardware."},
+    {download_wrong_hardware, told_wrong_hardware},
     {download_bad_checksum, "CRC failed for %i."},
     {download_no_data_object, "A download data object could not be accessed."},
     {download_no_flash, "Failed to open flash for writing to %i."},
