@@ -14,12 +14,22 @@ static uint64_t interval() {
 
 void Informs::add(const TrapReceiver& receiver, int32_t request_id, std::vector<uint8_t> message) {
     constexpr size_t most = 13;
-    if (waiting_.size() >= most)
-        return logError(0x2A050001, "%d informs wait for their answers; this one is not repeated", int{most});
+    if (waiting_.size() >= most) makeRoom();
     Inform inform{.request_id = request_id, .transport = receiver.transport, .message = std::move(message)};
     std::ranges::copy(receiver.address, inform.address);
     inform.due = tick64Get() + interval();
     waiting_.push_back(std::move(inform));
+}
+
+// The oldest one goes of the receiver who owes most answers: who is silent leaves the others their repetitions.
+void Informs::makeRoom() {
+    const auto owed = [this](const Inform& inform) {
+        return std::ranges::count_if(waiting_, [&](const Inform& other) {
+            return other.transport == inform.transport && std::ranges::equal(other.address, inform.address);
+        });
+    };
+    logError(0x2A050001, "%zu informs wait for their answers; the oldest is given up", waiting_.size());
+    waiting_.erase(std::ranges::max_element(waiting_, {}, owed));
 }
 
 void Informs::answered(int32_t request_id) {

@@ -16,6 +16,8 @@ public:
     void sendDue();
 
 private:
+    void makeRoom();
+
     struct Inform {
         int32_t request_id;
         uint32_t transport;
