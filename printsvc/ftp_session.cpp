@@ -22,6 +22,7 @@ namespace vireo {
 namespace {
 
 constexpr size_t longest_line = 80, longest_reply = 400, longest_path = 32;
+constexpr uint64_t seconds_to_read = 10; // a reply, for a client who has not read those before
 constexpr size_t most_ahead = 1024; // bytes of commands that come while a transfer runs; others wait outside
 constexpr uint8_t telnet_command = 0xFF; // old clients send some before "ABOR"
 constexpr char not_accepted[] = "Parameter not accepted.", no_such_file[] = "No such file or directory.",
@@ -143,9 +144,25 @@ void FtpSession::replyFirst(int code, const std::string& text) {
     replyMore(std::to_string(code) + '-' + text);
 }
 
+// Who sends many commands at once reads their answers a little later.
+bool FtpSession::canReply(uint64_t until_tick) const {
+    Waiter waiter;
+    waiter.toWrite(control_);
+    waiter.until(until_tick);
+    waiter.wait();
+    return waiter.canWrite(control_);
+}
+
 void FtpSession::replyMore(const std::string& text) {
     const std::string line = text.substr(0, longest_reply) + "\r\n";
-    if (!is_lost_ && send(control_, line.data(), static_cast<int>(line.size()), 0) < 0) ends_ = is_lost_ = true;
+    const uint64_t end = tick64Get() + ticks(seconds_to_read);
+    for (std::string_view left = line; !is_lost_ && !left.empty();) {
+        const int length = send(control_, left.data(), static_cast<int>(left.size()), 0);
+        if (length > 0)
+            left.remove_prefix(static_cast<size_t>(length));
+        else if (!wouldBlock() || !canReply(end))
+            ends_ = is_lost_ = true;
+    }
 }
 
 void FtpSession::awaitCommands() {

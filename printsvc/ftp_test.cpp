@@ -143,6 +143,19 @@ TEST_F(Ftp, AnswersAsItShould) {
     EXPECT_EQ(chatterbox.reply(), "331 Enter password.\r\n");
 }
 
+TEST_F(Ftp, ManyCommandsAtOnceAreAllAnswered) {
+    constexpr size_t count = 2000;
+    FtpClient client;
+    client.logIn();
+    const size_t each = client.says("HELP").size();
+    std::string commands;
+    for (size_t i = 0; i < count; ++i)
+        commands += "HELP\r\n";
+    client.send(commands + "QUIT\r\n");
+    seconds(1);
+    EXPECT_EQ(client.answer().size(), count * each + std::strlen("221 Goodbye.\r\n"));
+}
+
 TEST_F(Ftp, CallsAClientThatWantsIt) {
     const int listener = socket(family_ipv4, socket_stream, 0);
     const sockaddr_in here = ipv4Address(any_ipv4, 4000);
