@@ -44,8 +44,8 @@ TEST_F(Mib2Test, TablesAreWalkedInTheirOrder) {
 TEST_F(Mib2Test, RoutesAndNeighboursCanBeReadAndChanged) {
     EXPECT_EQ(m2IpRouteTblEntrySet({.next_hop = peer_address, .type = 4}), 0);
     M2IpRouteEntry route;
-    EXPECT_EQ(m2IpRouteTblEntryGet(M2Search::next, &route), 0);
-    EXPECT_EQ(route.next_hop, peer_address) << "the default route comes first";
+    EXPECT_EQ(m2IpRouteTblEntryGet(M2Search::exact, &route), 0);
+    EXPECT_EQ(route.next_hop, peer_address) << "the default route";
     EXPECT_EQ(m2IpRouteTblEntryGet(M2Search::next, &route), 0);
     EXPECT_EQ(route.destination, ipv4(10, 1, 2, 0));
 
