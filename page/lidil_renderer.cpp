@@ -84,8 +84,7 @@ private:
 
 // An accented letter is drawn without its accent.
 char plainLetter(uint16_t code_point) {
-    constexpr char latin[] =
-        "AAAAAAACEEEEIIIIDNOOOOO OUUUUYPsaaaaaaaceeeeiiiidnooooo ouuuuypy"; // from U+00C0 on
+    constexpr char latin[] = "AAAAAAACEEEEIIIIDNOOOOO OUUUUYPsaaaaaaaceeeeiiiidnooooo ouuuuypy"; // from U+00C0
     constexpr uint16_t first = 0xC0;
     if (code_point < 0x80) return char(code_point);
     return code_point >= first && code_point < first + sizeof latin - 1 ? latin[code_point - first] : ' ';

@@ -10,8 +10,8 @@ namespace vireo {
 namespace {
 
 constexpr size_t record_header = 8;
-constexpr size_t plain_size =
-    secure_storage_size - secure_storage_records - 16; // padding and a multiple of 16 make up the rest
+// Padding and a multiple of 16 make up the rest
+constexpr size_t plain_size = secure_storage_size - secure_storage_records - 16;
 constexpr size_t encrypted_size = plain_size + 1;
 static_assert(encrypted_size % 16 == 0);
 constexpr size_t all_headers = (secure_items + 1) * record_header; // the last one is that of the free room

@@ -15,8 +15,7 @@ constexpr uint32_t buffer_size = 0xFF00, buffers_lent = 2, largest_answer = 1024
 constexpr size_t most_answers = 8, most_waiting = 64;
 constexpr uint64_t second = 1'000'000'000, retry_after = second;
 constexpr uint64_t reader_patience = 10 * second;
-constexpr uint64_t time_credit =
-    second / 50; // the printer wakes up in steps of the clock, and makes up for them
+constexpr uint64_t time_credit = second / 50; // the printer wakes up in steps of the clock, and makes up for it
 constexpr uint64_t page_ends_after = 5 * second;
 
 } // namespace

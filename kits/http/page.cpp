@@ -153,8 +153,7 @@ private:
 
     template<typename Body>
     void iterate(Scope& scope, const Fragment& fragment, Body body) {
-        constexpr int most =
-            100000; // a page that would never end is a fault; it must not take the server along
+        constexpr int most = 100000; // a page without end is a fault, and must not take the server along
         int outer = context.iteration;
         for (context.iteration = 1; context.iteration <= most && text(scope, fragment.argument);
              ++context.iteration)

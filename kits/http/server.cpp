@@ -82,8 +82,7 @@ void ewsEnd() {
 }
 
 int ewsRun() {
-    constexpr size_t round_budget =
-        65536; // bytes that one connection may send before the others have their turn
+    constexpr size_t round_budget = 65536; // bytes that one connection may send before the others have a turn
     auto& connections = kit().connections;
     takeResumes();
     closeUnwantedSecondaries();

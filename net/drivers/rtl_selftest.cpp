@@ -366,8 +366,8 @@ bool SelfTest::run() {
 
 int rtlPerformSelftest(void* memory, int size, uint32_t registers, int vector) {
     constexpr size_t buffers = sent_ring_size + received_ring_size;
-    constexpr size_t needed =
-        page + page + buffers * buffer_size; // to the first page boundary, the rings, the buffers
+    // To the first page boundary, the rings, the buffers
+    constexpr size_t needed = page + page + buffers * buffer_size;
     if (size < static_cast<int>(needed)) return -1;
     std::memset(memory, 0, needed);
     return SelfTest(memory, registers, vector).run() ? 0 : -1;

@@ -50,8 +50,8 @@ private:
     std::deque<pbuf*> received_;
     int used_of_first_ = 0; // bytes of the first buffer that were read already
     int waiting_ = 0;
-    int withheld_ =
-        0; // bytes read, but not given back to the window: that keeps it at the size of the receive buffer
+    // Bytes read, but not given back to the window: that keeps it at the size of the receive buffer
+    int withheld_ = 0;
     sockaddr_storage local_, peer_; // as they were when the connection ended
     TcpSocket* listener_ = nullptr; // whose queue it is still in
     bool counted_ = false;          // among the print connections

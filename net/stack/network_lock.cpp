@@ -11,8 +11,8 @@ Semaphore* splSemId = nullptr;
 TaskId splTid = 0; // who holds it; 0: nobody
 void (*ending)() = nullptr;
 
-constexpr int safe_inheriting_mutex =
-    13; // queues by priority, keeps its holder from being deleted, lends it priority
+// Queues by priority, keeps its holder from being deleted, lends it priority
+constexpr int safe_inheriting_mutex = 13;
 
 } // namespace
 

@@ -33,8 +33,7 @@ namespace {
 constexpr uint16_t tftp_port = 69;
 constexpr size_t longest_file_name = 127;
 constexpr int last_known_error = 7;
-constexpr int patience_with_reader =
-    300; // seconds; one who reads no more must not keep others waiting for ever
+constexpr int patience_with_reader = 300; // seconds; who reads no more must not keep others waiting for ever
 
 int orDefault(int seconds, int otherwise) {
     return seconds < 0 ? otherwise : seconds;
