@@ -24,7 +24,6 @@ printer::Printer& startedPrinter() {
     static printer::Printer* printer = [] {
         kernel::start({.clock = kernel::Clock::jumping});
         startPlatform();
-        endAsTestsDo();
         nmInit();
         dmInit(0, dm_mode_no_writer);
         WirePort::start();
@@ -41,6 +40,7 @@ printer::Printer& startedPrinter() {
         tcpStat_init();
         TcpMgrParamInit();
         xip2TaskStart();
+        endAsTestsDo();
         return printer;
     }();
     return *printer;
