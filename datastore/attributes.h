@@ -12,7 +12,7 @@ namespace vireo {
 inline constexpr Key key_attribute_table = 0x90520001; // {key, configurator that set it last}, 120 entries
 
 inline constexpr int attribute_overridden = 1;
-inline constexpr int attribute_none = int(0x80000005);
+inline constexpr int attribute_none = tm_no_such_key;
 
 // 0 when the session may set the key, attribute_overridden, or attribute_none for a key that nobody can own.
 int dataObjAttrLibCheck(TmSession session, tmSessionObject_t* object);

@@ -1,27 +1,14 @@
-#include "datastore/data_access.h"
 #include "datastore/dm.h"
 #include "datastore/tm.h"
+#include "datastore/typed_access.h"
 
 #include <cstring>
 #include <utility>
 
 namespace vireo {
 
-static uint32_t dataType(Key key) {
-    switch (dmKeyType(key)) {
-    case type_uint32:
-        return data_uint32;
-    case type_string:
-        return data_string;
-    case type_unicode:
-        return data_unicode;
-    default:
-        return data_struct;
-    }
-}
-
 static tmSessionObject_t object(Key key, void* value, int length, int index) {
-    return {key, dataType(key), value, length, dmNumObjects(key) > 1, index};
+    return {key, dataTypeOf(key), value, length, dmNumObjects(key) > 1, index};
 }
 
 int SessionValues::set(Key key, const void* value, int length, int index) {

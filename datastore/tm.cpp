@@ -1,9 +1,9 @@
 #include "datastore/tm.h"
 
-#include "datastore/data_access.h"
 #include "datastore/dm.h"
 #include "datastore/log.h"
 #include "datastore/transaction_manager.h"
+#include "datastore/typed_access.h"
 #include "platform/errors.h"
 
 #include <algorithm>

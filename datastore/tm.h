@@ -34,26 +34,37 @@ constexpr uint32_t tmGetConfigurator(uint32_t configurator) { // the source alon
     return configurator & 0xBFFFFFF9;
 }
 
-// Results. All but the last are negative.
-inline constexpr int tm_busy = int(0xA0000011);  // another session is writing
-inline constexpr int tm_index = int(0xA0000021); // an index for a key not marked as having several instances
-inline constexpr int tm_role_may_not_set = int(0xA0000020);
-inline constexpr int tm_role_may_not_read = int(0xA0000019);
-inline constexpr int tm_precedence = int(0xA000000C); // the key belongs to a configurator of higher precedence
-inline constexpr int tm_bad_value = int(0x8000000B);  // its validator refused it
-inline constexpr int tm_not_staged = int(0x80000000); // too long for the key
-inline constexpr int tm_buffer_too_small = int(0x80000015);
-inline constexpr int tm_no_session = int(0x9000000F);
-inline constexpr int tm_no_session_detail = int(0xA0000002); // the same in an `error` argument
-inline constexpr int tm_vetoed = int(0xA0000015);            // by a configuration manager
-inline constexpr int tm_write_failed = int(0xA000000A);
-inline constexpr int tm_not_writable_detail = int(0xA000000D);
-inline constexpr int tm_read_only = 7;
+// What went wrong, for sessions and for those who check their values. 0 is success, or a length.
+enum TmResult : int {
+    tm_read_only = 7,                // the session may not write
+    tm_not_staged = int(0x80000000), // too long for the key
+    tm_failed = int(0x80000001),
+    tm_no_such_key = int(0x80000005),
+    tm_bad_value = int(0x8000000B),  // its validator refused it
+    tm_bad_length = int(0x80000015), // also: the buffer is too small
+    tm_no_session = int(0x9000000F),
+    tm_no_session_detail = int(0xA0000002), // the same in an `error` argument
+    tm_write_failed = int(0xA000000A),
+    tm_precedence = int(
+        0xA000000C), // the key belongs to somebody of higher precedence; also: a mask does not go with its address
+    tm_bad_request = int(0xA000000D), // the session may not write; no entry of such a list
+    tm_stack_failed = int(0xA000000E),
+    tm_bad_index = int(0xA0000010),
+    tm_busy = int(0xA0000011), // another session is writing
+    tm_list_is_full = int(0xA0000012),
+    tm_known_already = int(0xA0000014),
+    tm_vetoed = int(0xA0000015), // by a configuration manager
+    tm_refused_to_file = int(0xA0000017),
+    tm_names_too_long = int(0xA0000018),
+    tm_role_may_not_read = int(0xA0000019),
+    tm_role_may_not_set = int(0xA0000020),
+    tm_single_value = int(0xA0000021), // an index for a key not marked as having several instances
+};
 
 // One value of a session.
 struct tmSessionObject_t {
     Key key = 0;
-    uint32_t type = 0;     // a qvDatatype_t (datastore/data_access.h)
+    uint32_t type = 0;     // a qvDatatype_t (datastore/typed_access.h)
     void* value = nullptr; // the caller's
     int length = 0;
     int multi = 0; // non-zero when the key has several instances

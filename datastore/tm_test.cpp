@@ -1,8 +1,8 @@
 #include "datastore/attributes.h"
-#include "datastore/data_access.h"
 #include "datastore/settings.h"
 #include "datastore/test_store.h"
 #include "datastore/tm.h"
+#include "datastore/typed_access.h"
 
 #include "platform/errors.h"
 #include "settings/printing.h"
@@ -47,7 +47,7 @@ TEST_F(Sessions, CommitWritesAndAbortDoesNot) {
         char seen[8];
         EXPECT_EQ(session.get(text, seen, sizeof seen, 0), 4);
         EXPECT_STREQ(seen, "new");
-        EXPECT_EQ(session.get(text, seen, 3, 0), tm_buffer_too_small);
+        EXPECT_EQ(session.get(text, seen, 3, 0), tm_bad_length);
         EXPECT_EQ(dmGetText(text), "old");
         EXPECT_EQ(session.commit(), 0);
     }
@@ -114,7 +114,7 @@ TEST_F(Sessions, RefusesWhatACommitCouldNotWrite) {
     EXPECT_EQ(session.set(number + 0x100, 1), tm_bad_value);
     EXPECT_EQ(session.error(), tm_bad_value);
     tmFillSessObjUint32(&object, number, &value, 0, 1);
-    EXPECT_EQ(tmSet(session.handle(), &object), tm_index);
+    EXPECT_EQ(tmSet(session.handle(), &object), tm_single_value);
     tmFillSessObjStruct(&object, number, &value, 4);
     EXPECT_EQ(tmSet(session.handle(), &object), tm_bad_value);
     EXPECT_EQ(session.commit(), 0);
@@ -124,7 +124,7 @@ TEST_F(Sessions, RefusesWhatACommitCouldNotWrite) {
     EXPECT_EQ(reader.set(number, 2), tm_read_only);
     int result = 0;
     EXPECT_EQ(reader.commit(&result), tm_read_only);
-    EXPECT_EQ(result, tm_not_writable_detail);
+    EXPECT_EQ(result, tm_bad_request);
 
     EXPECT_EQ(tmSet(0, &object), tm_no_session);
     EXPECT_EQ(tmGet(0, &object), tm_no_session);
@@ -140,7 +140,7 @@ TEST_F(Sessions, TheOwnerOfAKeyChecksAndMayChangeWhatIsStaged) {
     owner.validate = [](TmSession, tmSessionObject_t* object) {
         const uint32_t value = *static_cast<uint32_t*>(object->value);
         if (value == 13) return -1;
-        if (value == 14) return int(0xA0000018);
+        if (value == 14) return static_cast<int>(tm_names_too_long);
         rounded = value / 10 * 10;
         object->value = &rounded;
         return 0;
@@ -148,7 +148,7 @@ TEST_F(Sessions, TheOwnerOfAKeyChecksAndMayChangeWhatIsStaged) {
     tmRegisterObject(1, &owner);
     ConfigSession session(web);
     EXPECT_EQ(session.set(number, 13), tm_bad_value);
-    EXPECT_EQ(session.set(number, 14), int(0xA0000018));
+    EXPECT_EQ(session.set(number, 14), tm_names_too_long);
     EXPECT_EQ(session.set(number, 57), 0);
     EXPECT_EQ(session.commit(), 0);
     EXPECT_EQ(dmGetUint32D(number, 0), 50u);

@@ -17,12 +17,10 @@ namespace vireo {
 
 namespace {
 
-constexpr int list_is_full = static_cast<int>(0xA0000012), known_already = static_cast<int>(0xA0000014);
-
 // A full list has a number of its own in files; on telnet it is a bad value like others.
 int asListResult(const LineSession& line, int result) {
-    if (result == known_already) return 0;
-    return result == list_is_full && line.mode != mode_telnet ? line_list_full : result;
+    if (result == tm_known_already) return 0;
+    return result == tm_list_is_full && line.mode != mode_telnet ? line_list_full : result;
 }
 
 bool clearsList(const LineInput& input) {

@@ -10,7 +10,7 @@
 #include "buffers/zbuf.h"
 #include "net/sockets/names.h"
 #include "net/sockets/socket.h"
-#include "platform/resource.h"
+#include "older_api/resource.h"
 
 namespace vireo {
 

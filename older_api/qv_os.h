@@ -3,8 +3,8 @@
 // Memory, queues, semaphores, tasks, mutexes and timers as the services ask for them. The `qvOS` family answers result
 // codes (platform/resource.h); its twin `qvNgOS` answers 0 or -1 with `errno`.
 
+#include "older_api/resource.h"
 #include "platform/message_queue.h"
-#include "platform/resource.h"
 #include "platform/semaphore.h"
 
 #include <cstddef>

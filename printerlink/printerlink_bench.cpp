@@ -3,7 +3,7 @@
 #include "platform/device.h"
 #include "platform/watchdog.h"
 #include "printerlink/hlio.h"
-#include "printerlink/job_stream.h"
+#include "printerlink/hlio_control.h"
 #include "printerlink/test_link.h"
 
 #include <benchmark/benchmark.h>
@@ -28,15 +28,15 @@ public:
         link_.slot.onPrinterInterrupt([](void* self) { static_cast<FastPrinter*>(self)->lendAgain(); }, this);
         for (uint32_t tag = 1; tag <= buffers; tag++)
             lend(tag);
-        qvJobStreamOpen(&job_, job_stream_print);
+        job_ = open("/dev/hlio/tcpip.0", open_read_write);
         waitUntilReady();
     }
     void waitUntilReady() {
         fd_set set;
-        FD_SET(job_->fd, &set);
-        select(job_->fd + 1, nullptr, &set, nullptr, nullptr);
+        FD_SET(job_, &set);
+        select(job_ + 1, nullptr, &set, nullptr, nullptr);
     }
-    vireo_resource_t* job() { return job_; }
+    int job() { return job_; }
     uint8_t* memory() { return link_.slot.memory(BareLink::data, buffers * 0x10000); }
 
 private:
@@ -53,7 +53,7 @@ private:
                     .channel = 3});
     }
     BareLink link_;
-    vireo_resource_t* job_ = nullptr;
+    int job_ = -1;
 };
 
 FastPrinter& printer() {
@@ -68,19 +68,18 @@ FastPrinter& printer() {
     return *printer;
 }
 
-void jobStreamWrite(benchmark::State& state) {
+void writeBytes(benchmark::State& state) {
     const std::string data(size_t(state.range(0)), 'x');
     for (auto _ : state) {
         printer().waitUntilReady();
-        if (qvJobStreamWrite(printer().job(), data.data(), int(data.size())) < 0)
-            state.SkipWithError("the write failed");
+        if (write(printer().job(), data.data(), int(data.size())) < 0) state.SkipWithError("the write failed");
     }
     state.SetBytesProcessed(int64_t(state.iterations()) * state.range(0));
 }
-BENCHMARK(jobStreamWrite)->Arg(1460)->Arg(32 * 1024)->UseRealTime();
+BENCHMARK(writeBytes)->Arg(1460)->Arg(32 * 1024)->UseRealTime();
 
 // As raw-port jobs come: chains of what fits into one segment of the network.
-void jobStreamWriteZbuf(benchmark::State& state) {
+void writeChain(benchmark::State& state) {
     constexpr int segment = 1460;
     const std::string data(segment, 'x');
     const int segments = int(state.range(0));
@@ -92,15 +91,14 @@ void jobStreamWriteZbuf(benchmark::State& state) {
             packet->next = chain;
             chain = packet;
         }
-        const ZbufId id = zbufOfPacket(chain);
+        ZbufRequest request{zbufOfPacket(chain), segment * segments};
         state.ResumeTiming();
         printer().waitUntilReady();
-        if (qvJobStreamWriteZbuf(printer().job(), id, segment * segments) < 0)
-            state.SkipWithError("the write failed");
+        if (ioctl(printer().job(), hlio_write_chain, &request) < 0) state.SkipWithError("the write failed");
     }
     state.SetBytesProcessed(int64_t(state.iterations()) * segment * segments);
 }
-BENCHMARK(jobStreamWriteZbuf)->Arg(1)->Arg(44)->UseRealTime();
+BENCHMARK(writeChain)->Arg(1)->Arg(44)->UseRealTime();
 
 void copyAlone(benchmark::State& state) {
     const std::string data(32 * 1024, 'x');

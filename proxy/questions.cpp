@@ -1,7 +1,7 @@
 #include "proxy/questions.h"
 
-#include "datastore/data_access.h"
 #include "datastore/tm.h"
+#include "datastore/typed_access.h"
 #include "net/ipx/socket.h"
 #include "net/resolver/resolver.h"
 #include "net/sockets/names.h"

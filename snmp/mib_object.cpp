@@ -221,14 +221,14 @@ int32_t statusOfRefusal(int refusal, int32_t version) {
     case error_dm_refused:
     case error_dm_value:
         return wrong_value;
-    case tm_buffer_too_small:
+    case tm_bad_length:
     case error_dm_length:
         return wrong_length;
-    case static_cast<int>(0x80000005):
+    case tm_no_such_key:
         return version == version_1 ? gen_err : inconsistent_name;
     case tm_precedence:
         return version == version_1 ? gen_err : not_writable;
-    case static_cast<int>(0xA0000010):
+    case tm_bad_index:
     case error_dm_index:
     case error_dm_no_key:
         return inconsistent_name;

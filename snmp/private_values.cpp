@@ -44,8 +44,6 @@ OtherServices snmp_services;
 
 namespace {
 
-constexpr int no_such_object = static_cast<int>(0x80000005);
-
 struct Mapping {
     uint32_t shown, stored;
 };
@@ -223,7 +221,7 @@ template int changeExtraPort<0>(const ObjectCall&, SessionValues&, const ObjectV
 template int changeExtraPort<1>(const ObjectCall&, SessionValues&, const ObjectValue&);
 
 int checkPassword(const ObjectCall&, SessionValues&, const ObjectValue& value) {
-    return bytesOf(value) == key_admin_password.get() ? 0 : no_such_object;
+    return bytesOf(value) == key_admin_password.get() ? 0 : tm_no_such_key;
 }
 
 int changePassword(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
@@ -568,7 +566,7 @@ int configureAnew(const ObjectCall& call, SessionValues& session, const ObjectVa
 }
 
 int changeStacks(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
-    if (isDocumentSender(0)) return no_such_object;
+    if (isDocumentSender(0)) return tm_no_such_key;
     return session.set(key_enabled_stacks, wordOf(value));
 }
 
@@ -649,13 +647,13 @@ ObjectValue publicKey(const ObjectCall&) {
 
 int changeEncryptedSecret(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
     std::string secret = bytesOf(value);
-    if (!snmp_services.decrypt) return no_such_object;
+    if (!snmp_services.decrypt) return tm_no_such_key;
     if (!snmp_services.decrypt(&secret)) return wrong_value;
     return changeKey(session, call.object.value.key, secret);
 }
 
 int resetSecurity(const ObjectCall& call, SessionValues&, const ObjectValue&) {
-    if (!snmp_services.reset_security) return no_such_object;
+    if (!snmp_services.reset_security) return tm_no_such_key;
     call.onCommit([] { snmp_services.reset_security(0); });
     return 0;
 }
@@ -681,7 +679,7 @@ struct ServerIdentity {
 template<class Change>
 int changeServer(const ObjectCall& call, SessionValues& session, Change change) {
     ServerIdentity server;
-    if (session.get(call.object.value.key, &server, sizeof server, 0) < 0) return no_such_object;
+    if (session.get(call.object.value.key, &server, sizeof server, 0) < 0) return tm_no_such_key;
     change(server);
     return session.set(call.object.value.key, &server, sizeof server, 0);
 }

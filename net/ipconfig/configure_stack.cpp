@@ -68,14 +68,14 @@ void configureWaitingAddress() {
 int setIPAddress(int type, const char* address_text, const char* mask_text) {
     if (type != 1 && type != 2) {
         printf("Invalid ConfigType=%x. Choose 1-Auto, 2-Manual\n", static_cast<unsigned>(type));
-        return static_cast<int>(error_value);
+        return tm_bad_value;
     }
     ConfigSession session(source_manual | session_read_write);
     if (!session) return session.error();
     uint32_t address = 0, mask = 0;
     if (type == 2 && (!address_text || !mask_text || !parseDottedForm(address_text, &address) ||
                       !parseDottedForm(mask_text, &mask)))
-        return static_cast<int>(error_value);
+        return tm_bad_value;
     const int refusal = type == 1 ? session.set(key_cold_reset, 1u) : session.set(key_ip_address, address);
     if (refusal) return refusal;
     if (type == 2 && session.set(key_subnet_mask, mask) != 0) return session.error();

@@ -13,9 +13,6 @@ namespace vireo {
 
 namespace {
 
-constexpr int bad_value = static_cast<int>(0x8000000B), bad_length = static_cast<int>(0xA000000D),
-              list_full = static_cast<int>(0xA0000012), bad_index = static_cast<int>(0xA0000010),
-              known_already = static_cast<int>(0xA0000014);
 constexpr uint32_t one_host = 0xFFFFFFFF;
 
 bool isEntry(const SettingValue& value) {
@@ -75,9 +72,9 @@ uint32_t tcpClientIpAddress(int descriptor) {
 }
 
 int qvUtilProcessAccessList(TmSession session, Key key, const AccessEntry* wanted, int length, int index) {
-    if (key != key_access_list || length != sizeof(AccessEntry)) return bad_length;
-    if (index >= most_access_entries) return list_full;
-    if (index < 0) return bad_index;
+    if (key != key_access_list || length != sizeof(AccessEntry)) return tm_bad_request;
+    if (index >= most_access_entries) return tm_list_is_full;
+    if (index < 0) return tm_bad_index;
     SessionValues values(session);
     const auto count = static_cast<int>(values.word(key_access_count));
     AccessEntry entry = *wanted;
@@ -89,7 +86,7 @@ int qvUtilProcessAccessList(TmSession session, Key key, const AccessEntry* wante
         return values.set(key_access_count, 0u);
     }
     if (entry.address == 0) {
-        if (count == 0) return bad_value;
+        if (count == 0) return tm_bad_value;
         AccessEntry last;
         values.get(key, &last, sizeof last, count - 1);
         last.mask = entry.mask;
@@ -99,9 +96,9 @@ int qvUtilProcessAccessList(TmSession session, Key key, const AccessEntry* wante
     for (int i = 0; i < count; ++i) {
         AccessEntry known;
         values.get(key, &known, sizeof known, i);
-        if (known.address == entry.address && known.mask == entry.mask) return known_already;
+        if (known.address == entry.address && known.mask == entry.mask) return tm_known_already;
     }
-    if (count >= most_access_entries) return list_full;
+    if (count >= most_access_entries) return tm_list_is_full;
     if (const int refusal = values.set(key, &entry, sizeof entry, count)) return refusal;
     return values.set(key_access_count, static_cast<uint32_t>(count + 1));
 }

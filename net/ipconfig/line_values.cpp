@@ -15,8 +15,6 @@ namespace vireo {
 namespace {
 
 constexpr int most_extra_ports = 2;
-constexpr int not_a_list = static_cast<int>(0xA000000D), bad_index = static_cast<int>(0xA0000010),
-              list_full = static_cast<int>(0xA0000012);
 
 struct Stack {
     Key state;
@@ -55,8 +53,8 @@ int qvUtilProcess9100RawPortList(TmSession session, Key key, const char* text, i
     uint32_t port;
     const char* end = text + std::strlen(text);
     const auto [stop, error] = std::from_chars(text, end, port);
-    if (key != key_extra_port || error != std::errc() || stop != end) return not_a_list;
-    if (index != 0) return bad_index;
+    if (key != key_extra_port || error != std::errc() || stop != end) return tm_bad_request;
+    if (index != 0) return tm_bad_index;
 
     SessionValues values(session);
     if (port == 0) {
@@ -67,7 +65,7 @@ int qvUtilProcess9100RawPortList(TmSession session, Key key, const char* text, i
     const auto count = static_cast<int>(values.word(key_extra_port_count));
     for (int i = 0; i < count; ++i)
         if (values.word(key_extra_port, 0, i) == port) return 0;
-    if (count >= most_extra_ports) return list_full;
+    if (count >= most_extra_ports) return tm_list_is_full;
     if (const int refusal = values.set(key_extra_port, port, count)) return refusal;
     return values.set(key_extra_port_count, static_cast<uint32_t>(count + 1));
 }

@@ -1,9 +1,9 @@
 #include "net/ipconfig/manager.h"
 
-#include "datastore/data_access.h"
 #include "datastore/dm.h"
 #include "datastore/log.h"
 #include "datastore/status_list.h"
+#include "datastore/typed_access.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/arp_ping.h"
 #include "net/ipconfig/configure_stack.h"

@@ -52,8 +52,8 @@ int ifConfigSetDefaultGwy(uint32_t gateway, uint32_t old_gateway) {
 int changeToAuto() {
     const bool had_address = !key_first_configuration.get();
     if (had_address && !ipStack().deleteDefaultRoute(storedAddress(key_default_gateway)))
-        return static_cast<int>(error_stack);
-    return ifConfigSetIpAddr(0, ipv4(255, 0, 0, 0)) == 0 ? 0 : static_cast<int>(error_stack);
+        return tm_stack_failed;
+    return ifConfigSetIpAddr(0, ipv4(255, 0, 0, 0)) == 0 ? 0 : tm_stack_failed;
 }
 
 int testAndSetHostName(TmSession session) {

@@ -11,11 +11,8 @@
 
 namespace vireo {
 
-// Results beyond those of datastore/tm.h
-inline constexpr uint32_t error_no_session = 0xA0000002, error_unknown_key = 0x80000005,
-                          error_index = 0xA0000010, error_length = 0x80000015, error_value = 0x8000000B,
-                          error_names_too_long = 0xA0000018, error_read = 0x80000001, error_stack = 0xA000000E,
-                          error_file_in_progress = 0x801A006C;
+// A result beyond those of datastore/tm.h
+inline constexpr int error_file_in_progress = int(0x801A006C);
 
 // Who configures: one of the automatic methods, or a person through some front end.
 bool autoConfiged(uint32_t configurator);

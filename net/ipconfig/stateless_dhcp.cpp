@@ -2,9 +2,9 @@
 // all (DHCPINFORM), ever less often, until one answers.
 
 #include "datastore/crypto.h"
-#include "datastore/data_access.h"
 #include "datastore/dm.h"
 #include "datastore/log.h"
+#include "datastore/typed_access.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/datagram.h"
 #include "net/ipconfig/device_facts.h"

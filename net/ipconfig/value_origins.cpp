@@ -26,9 +26,6 @@ struct Origin {
     uint32_t bits;
 };
 
-constexpr int refused_by_owner = int(0xA000000C), refused_by_file_rule = int(0xA0000017),
-              refused_unread = int(0x80000000);
-
 // Nobody owns the addresses themselves, nor what the manager notes for itself.
 constexpr Key without_origin[] = {key_method_in_effect,
                                   key_method,
@@ -104,7 +101,7 @@ int okToSet(TmSession session, const tmSessionObject_t* object) {
     if (!hasOrigin(key)) return 0;
     SessionValues values(session);
     uint32_t in_effect, method;
-    if (dmGetUint32(key_method_in_effect, &in_effect) < 0) return refused_unread;
+    if (dmGetUint32(key_method_in_effect, &in_effect) < 0) return tm_not_staged;
     if (const int error = values.get(key_method, &method, 0); error < 0) return error;
     const uint32_t configurator = tmGetConfigurator(tmConfiguratorId(session));
     const bool by_dhcp = configurator == method_dhcp;
@@ -113,24 +110,23 @@ int okToSet(TmSession session, const tmSessionObject_t* object) {
         constexpr int without_effect = 1;
         switch (values.word(key_name_rule)) {
         case names_by_dhcp:
-            return has(session, key, dhcp_configured) && !by_dhcp ? refused_by_owner : 0;
+            return has(session, key, dhcp_configured) && !by_dhcp ? tm_precedence : 0;
         case names_by_people:
             return has(session, key, manual_read_only) && by_dhcp ? without_effect : 0;
         case names_never_by_dhcp:
             return by_dhcp ? without_effect : 0;
         default:
             if (key == key_domain_name && has(session, key, dhcp_configured) && !autoConfiged(configurator))
-                return refused_by_owner;
+                return tm_precedence;
         }
     }
     const bool is_automatic = has(session, key, auto_configured);
     if (autoConfiged(method) && configurator != method && in_effect == method && is_automatic &&
         !has(session, key, tftp_writable))
-        return refused_by_owner;
+        return tm_precedence;
     const bool is_persons = !is_automatic && has(session, key, manual_read_only);
-    return is_persons && tcpMgrIsTftpInProgress() && fileAttribute(session) == people_only
-               ? refused_by_file_rule
-               : 0;
+    return is_persons && tcpMgrIsTftpInProgress() && fileAttribute(session) == people_only ? tm_refused_to_file
+                                                                                           : 0;
 }
 
 } // namespace

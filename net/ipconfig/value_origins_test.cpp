@@ -13,8 +13,6 @@ namespace vireo {
 namespace {
 
 constexpr uint32_t first = ipv4(10, 1, 2, 3), second = ipv4(10, 1, 2, 4), server = ipv4(10, 1, 2, 9);
-constexpr int refused_by_owner = int(0xA000000C);
-
 AnyAddress stack;
 
 struct ValueOriginsTest : testing::Test {
@@ -47,7 +45,7 @@ TEST_F(ValueOriginsTest, DecideWhoMayChangeAValueAndWhatANewAddressTakesAway) {
     EXPECT_EQ(key_idle_timeout.get(), 30u);
 
     ASSERT_EQ(set(source_dhcp, key_tftp_server, server), 0);
-    EXPECT_EQ(set(source_front_panel, key_tftp_server, second), refused_by_owner);
+    EXPECT_EQ(set(source_front_panel, key_tftp_server, second), tm_precedence);
     EXPECT_EQ(set(source_front_panel, key_idle_timeout, 40u), 0);
 
     ASSERT_EQ(set(source_dhcp, key_ip_address, second), 0);
@@ -69,8 +67,8 @@ TEST_F(ValueOriginsTest, ARuleSaysWhoMayNameADeviceThatDhcpConfigures) {
         int result;
     } cases[] = {
         {0, key_host_name, source_dhcp, person, taken},
-        {0, key_domain_name, source_dhcp, person, refused_by_owner},
-        {1, key_host_name, source_dhcp, person, refused_by_owner},
+        {0, key_domain_name, source_dhcp, person, tm_precedence},
+        {1, key_host_name, source_dhcp, person, tm_precedence},
         {1, key_host_name, person, source_dhcp, taken},
         {2, key_host_name, person, source_dhcp, without_effect},
         {2, key_domain_name, source_dhcp, source_dhcp, taken},

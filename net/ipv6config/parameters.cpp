@@ -1,8 +1,8 @@
 #include "net/ipv6config/parameters.h"
 
-#include "datastore/data_access.h"
 #include "datastore/settings.h"
 #include "datastore/tm.h"
+#include "datastore/typed_access.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipv6config/address_kinds.h"
 #include "net/ipv6config/leases.h"
@@ -15,7 +15,6 @@ namespace {
 
 constexpr uint32_t manager_id = 5;
 constexpr size_t longest_full_name = 256;
-constexpr int names_too_long = static_cast<int>(0xA0000018);
 
 template<class Record>
 Record recordOf(const SettingValue& value) {
@@ -73,7 +72,7 @@ int ipv6MgrTmSetDomainName(TmSession session, tmSessionObject_t* object) {
     const std::string_view name(text, strnlen(text, static_cast<size_t>(object->length)));
     char host[33] = "";
     SessionValues(session).get(key_host_name, host, sizeof host, 0);
-    if (name.size() + strnlen(host, sizeof host) > longest_full_name) return names_too_long;
+    if (name.size() + strnlen(host, sizeof host) > longest_full_name) return tm_names_too_long;
     return tcpMgrValidateDomainName(name) ? 0 : tm_bad_value;
 }
 

@@ -1,8 +1,8 @@
 #include "net/resolver/resolver_config.h"
 
-#include "datastore/data_access.h"
 #include "datastore/dm.h"
 #include "datastore/log.h"
+#include "datastore/typed_access.h"
 #include "datastore/waiter.h"
 #include "net/resolver/search_list.h"
 #include "net/sockets/address_text.h"

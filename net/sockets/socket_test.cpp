@@ -4,8 +4,6 @@
 #include "net/sockets/address_text.h"
 #include "net/sockets/names.h"
 #include "net/stack/mib2.h"
-#include "older_api/qv_bsd.h"
-#include "older_api/qv_net.h"
 #include "platform/errors.h"
 #include "platform/task.h"
 #include "tests/support/network/wire_port.h"
@@ -303,7 +301,7 @@ TEST_F(SocketTest, IPv6SocketsServeBothFamilies) {
     int length = sizeof from;
     ASSERT_GE(accept(both, reinterpret_cast<sockaddr*>(&from), &length), 0);
     char text[ipv6_text_size];
-    EXPECT_STREQ(qvInet_ntop(family_ipv6, from.sin6_addr, text, sizeof text), "127.0.0.1");
+    EXPECT_STREQ(inet_ntop(family_ipv6, from.sin6_addr, text, sizeof text), "::ffff:127.0.0.1");
 
     const int ipv6 = socket(family_ipv6, socket_stream, 0);
     sockaddr_in6 loop{.sin6_port = swap16(service)};
@@ -311,7 +309,7 @@ TEST_F(SocketTest, IPv6SocketsServeBothFamilies) {
     ASSERT_EQ(connect(ipv6, &loop), 0) << errno;
     length = sizeof from;
     ASSERT_GE(accept(both, reinterpret_cast<sockaddr*>(&from), &length), 0);
-    EXPECT_STREQ(qvInet_ntop(family_ipv6, from.sin6_addr, text, sizeof text), "::1");
+    EXPECT_STREQ(inet_ntop(family_ipv6, from.sin6_addr, text, sizeof text), "::1");
 }
 
 TEST_F(SocketTest, AnIpv4AndAnIpv6SocketShareAPort) {
@@ -480,56 +478,6 @@ TEST(Zbuf, TakesDataAtAnyPlaceAndRefusesOldNames) {
     zbufDelete(next);
 }
 
-// -------------------------------------------------------------------------------------- the services' families
-
-TEST_F(SocketTest, ResourceRecordsAnswerResultCodes) {
-    vireo_resource_t *listening, *connecting, *accepted;
-    ASSERT_EQ(qvNetSocket(&listening, family_ipv4, socket_stream, 0), qv_ok);
-    ASSERT_EQ(qvNetSocket(&connecting, family_ipv4, socket_stream, 0), qv_ok);
-    const auto* address = reinterpret_cast<const sockaddr*>(&there);
-    EXPECT_EQ(qvNetBind(listening, address, sizeof there), qv_ok);
-    EXPECT_EQ(qvNetListen(listening, 0), qv_ok);
-    EXPECT_EQ(qvNetSetNonBlocking(listening, 1), qv_ok);
-    EXPECT_EQ(qvNetAccept(listening, &accepted, nullptr, nullptr), qv_in_progress);
-    EXPECT_EQ(qvNetConnect(connecting, address, sizeof there), qv_ok);
-    EXPECT_EQ(qvNetAccept(listening, &accepted, nullptr, nullptr), qv_ok);
-    EXPECT_EQ(qvNetSetNonBlocking(accepted, 1), qv_ok);
-    char text[10];
-    EXPECT_EQ(qvNetRecv(accepted, text, sizeof text, 0), qv_no_data_now);
-    EXPECT_EQ(qvNetSend(connecting, "abc", 3, 0), 3u);
-
-    qvHandle handle;
-    ASSERT_EQ(qvHandleCreate(&handle), qv_ok);
-    EXPECT_EQ(qvHandleAddResourceMode(handle, accepted, qv_read), qv_ok);
-    EXPECT_EQ(qvBlock(handle, nullptr), qv_ok);
-    EXPECT_EQ(qvHandleQueryResource(handle, accepted, qv_read), 1u);
-    ZbufId chain;
-    int length = 100;
-    EXPECT_EQ(qvNetZbufSockRecv(accepted, &chain, 0, &length), qv_ok);
-    EXPECT_EQ(length, 3);
-    zbufDelete(chain);
-    length = -1;
-    EXPECT_EQ(qvNetZbufSockRecv(accepted, &chain, 0, &length), qv_bad_resource);
-
-    EXPECT_EQ(qvNetClose(&accepted), qv_ok);
-    EXPECT_EQ(accepted, nullptr);
-    EXPECT_EQ(qvNetClose(&accepted), qv_bad_resource);
-    EXPECT_EQ(qvNetSend(accepted, "abc", 3, 0), qv_bad_resource);
-    EXPECT_EQ(qvHandleDestroy(&handle), qv_ok);
-    EXPECT_EQ(qvNetClose(&connecting), qv_ok);
-    EXPECT_EQ(qvNetClose(&listening), qv_ok);
-}
-
-TEST_F(SocketTest, DescriptorsOfThePosixFamilyAnswerAFewErrors) {
-    EXPECT_EQ(errorOf(qvBSDSocket(17, socket_stream, 0)), error_family_unsupported);
-    EXPECT_EQ(errorOf(qvBSDSocket(family_ipv4, socket_raw, 0)), error_invalid);
-    EXPECT_EQ(errorOf(qvBSDBind(client, nullptr, 16)), error_invalid);
-    EXPECT_EQ(errorOf(qvBSDShutdown(client, shut_both)), error_not_connected);
-    EXPECT_EQ(errorOf(qvBSDShutdown(client, 3)), error_invalid);
-    EXPECT_EQ(errorOf(qvBSDClose(400)), error_bad_descriptor);
-    EXPECT_EQ(errorOf(recv(0, nullptr, 0, 0)), error_bad_descriptor) << "no socket";
-}
-
 TEST_F(SocketTest, NamesAndNumbersAreLookedUp) {
     hostAdd("printer", ipv4(10, 1, 2, 50));
     struct Case {
@@ -557,11 +505,6 @@ TEST_F(SocketTest, NamesAndNumbersAreLookedUp) {
         EXPECT_EQ(std::to_string(it.port), port_text);
         freeaddrinfo(found);
     }
-    hostent* entry;
-    char buffer[host_entry_size];
-    EXPECT_EQ(qvNetIPGetHostByName("printer", &entry, buffer), qv_ok);
-    EXPECT_EQ(loadLittle32(entry->h_addr_list[0]), ipv4(10, 1, 2, 50));
-    EXPECT_EQ(qvNetIPGetHostByName("unknown", &entry, buffer), qv_failed);
 }
 
 } // namespace

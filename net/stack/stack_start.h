@@ -18,12 +18,6 @@ int usrNetInit(NetworkKind kind = NetworkKind::full);        // component 4: alw
 int usrFacilitiesInit(NetworkKind kind = NetworkKind::full); // component 6: always 0
 NetworkKind networkKind();                                   // as component 4 was told
 
-// Maintenance: sets the address of an interface by hand.
-int setAllIpParms(int unused, const char* address, const char* mask);
-int usrNetBootConfig(const char* device, int unit, const char* address, uint32_t mask, const char* gateway);
-int netIoctl(const char* interface_name, int request, uint32_t address);
-int addGateway(const char* destination, const char* gateway);
-
 int ftpTransientFatal(int reply); // 1 for a reply after which trying again makes no sense
 
 } // namespace vireo

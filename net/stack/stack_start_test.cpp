@@ -37,16 +37,6 @@ TEST(StackStart, AttachesBothFamiliesToTheControllerThatTheBoardHas) {
     InterfaceRecord record;
     ASSERT_TRUE(interfaceFind("qvmac1", &record));
     EXPECT_EQ(record.flags & end_up, 0u) << "nobody has configured it yet";
-
-    EXPECT_EQ(usrNetBootConfig("qvmac", 1, "10.9.8.7", 0xFFFF0000, "10.9.0.1"), 0);
-    Ipv4Settings settings;
-    ASSERT_TRUE(ipv4Settings("qvmac1", &settings));
-    EXPECT_EQ(settings.address, ipv4(10, 9, 8, 7));
-    EXPECT_EQ(settings.mask, ipv4(255, 255, 0, 0));
-    EXPECT_EQ(settings.gateway, ipv4(10, 9, 0, 1));
-    EXPECT_EQ(usrNetBootConfig("qvmac", 1, "10.9.8.8", 0, ""), 0);
-    EXPECT_EQ(usrNetBootConfig("qvmac", 1, "", 0, ""), -1);
-    EXPECT_EQ(usrNetBootConfig("other", 1, "10.9.8.8", 0, ""), -1);
 }
 
 TEST(StackStart, LoadsTheOtherDriverWithoutThatController) {

@@ -50,7 +50,8 @@ template<class Record>
 int PolicyEdit::store(Key key, const Record& record, const char* kind, const std::string& which) {
     int& row = next_row_[key];
     errno = 0;
-    const int result = row < dmNumObjects(key) ? session_.set(key, &record, sizeof record, row) : tm_index;
+    const int result =
+        row < dmNumObjects(key) ? session_.set(key, &record, sizeof record, row) : tm_single_value;
     if (result == 0) return row++;
     fail(refusedPart(result, kind, which));
     return -1;

@@ -1,4 +1,4 @@
-#include "printerlink/job_stream.h"
+#include "older_api/job_stream.h"
 
 #include "platform/errors.h"
 #include "platform/io.h"

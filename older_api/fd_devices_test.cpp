@@ -1,4 +1,4 @@
-#include "reactor/fd_devices.h"
+#include "older_api/fd_devices.h"
 
 #include "net/sockets/names.h"
 #include "net/sockets/socket_address.h"

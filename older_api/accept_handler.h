@@ -3,7 +3,7 @@
 // A listening socket that is served through a dispatcher. The concrete listener opens it.
 
 #include "net/sockets/socket.h"
-#include "reactor/file_descriptor.h"
+#include "older_api/file_descriptor.h"
 
 namespace vireo {
 

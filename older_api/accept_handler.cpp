@@ -1,4 +1,4 @@
-#include "reactor/accept_handler.h"
+#include "older_api/accept_handler.h"
 
 #include "datastore/log.h"
 

@@ -13,7 +13,7 @@
 // A dispatcher and its handlers belong to one task.
 
 #include "datastore/key.h"
-#include "reactor/vector.h"
+#include "older_api/vector.h"
 
 #include <cstdint>
 

@@ -10,7 +10,7 @@
 //     qvJobStreamClose(&job);
 
 #include "buffers/zbuf.h"
-#include "platform/resource.h"
+#include "older_api/resource.h"
 
 #include <cstdint>
 

@@ -1,11 +1,11 @@
-#include "reactor/dispatcher.h"
+#include "older_api/dispatcher.h"
 
+#include "older_api/accept_handler.h"
+#include "older_api/fd_devices.h"
+#include "older_api/file_descriptor.h"
 #include "platform/errors.h"
 #include "platform/pipe.h"
 #include "platform/task.h"
-#include "reactor/accept_handler.h"
-#include "reactor/fd_devices.h"
-#include "reactor/file_descriptor.h"
 #include "tests/support/network/wire_port.h"
 
 #include <functional>

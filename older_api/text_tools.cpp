@@ -1,4 +1,4 @@
-#include "platform/text_tools.h"
+#include "older_api/text_tools.h"
 
 #include <algorithm>
 #include <cstdarg>

@@ -1,5 +1,5 @@
-#include "datastore/data_access.h"
 #include "datastore/test_store.h"
+#include "older_api/data_access.h"
 
 #include "platform/errors.h"
 

@@ -1,4 +1,4 @@
-#include "reactor/file_descriptor.h"
+#include "older_api/file_descriptor.h"
 
 #include "platform/errors.h"
 #include "platform/io.h"

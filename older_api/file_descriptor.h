@@ -4,7 +4,7 @@
 // after having done so: who is not ready for more data simply does not read.
 
 #include "buffers/zbuf.h"
-#include "reactor/dispatcher.h"
+#include "older_api/dispatcher.h"
 
 namespace vireo {
 

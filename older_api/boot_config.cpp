@@ -1,10 +1,9 @@
-// The maintenance entry points of net/stack/stack_start.h.
+#include "older_api/boot_config.h"
 
 #include "net/sockets/address_text.h"
 #include "net/sockets/socket.h"
 #include "net/stack/interface.h"
 #include "net/stack/ip_control.h"
-#include "net/stack/stack_start.h"
 #include "platform/errors.h"
 
 #include <cstdio>

@@ -5,12 +5,10 @@
 // for together with its sockets. The `qvData` family answers platform result codes, the `qvNgData` family -1
 // with `errno`.
 
-#include "datastore/key.h"
-#include "platform/resource.h"
+#include "datastore/typed_access.h"
+#include "older_api/resource.h"
 
 namespace vireo {
-
-enum qvDatatype_t : uint32_t { data_uint32, data_string, data_struct /* also addresses */, data_unicode };
 
 inline constexpr int data_no_key = int(0x80000005);
 inline constexpr int data_length = int(0x80000015);  // value too long, or buffer too small

@@ -1,4 +1,4 @@
-#include "reactor/dispatcher.h"
+#include "older_api/dispatcher.h"
 
 #include "datastore/log.h"
 #include "datastore/waiter.h"

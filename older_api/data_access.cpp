@@ -1,57 +1,22 @@
-#include "datastore/data_access.h"
+#include "older_api/data_access.h"
 
 #include "datastore/dm.h"
 #include "datastore/nm.h"
 #include "platform/errors.h"
 
-#include <cstring>
-
 namespace vireo {
 
 static constexpr int error_other = 101; // of the POSIX-style family
-static constexpr int unknown_type = -2;
 
-static int readBy(Key key, uint32_t type, void* buffer, int size, int index) {
-    switch (type) {
-    case data_uint32:
-        return dmGetUint32(key, static_cast<uint32_t*>(buffer), index);
-    case data_string:
-        return dmGetString(key, static_cast<char*>(buffer), size, index);
-    case data_struct:
-        if (isType(type_ip_address, key)) return dmGetIpAddr(key, static_cast<uint32_t*>(buffer), index);
-        return dmGetStruct(key, buffer, size, index);
-    case data_unicode:
-        return dmGetUniCode(key, buffer, size, index);
-    default:
-        return unknown_type;
-    }
-}
-
-static int writeBy(Key key, uint32_t type, const void* value, int length, int index) {
-    uint32_t word = 0;
-    const bool word_wanted = type == data_uint32 || (type == data_struct && isType(type_ip_address, key));
-    if (word_wanted && value) memcpy(&word, value, sizeof word);
-    switch (type) {
-    case data_uint32:
-        return dmSetUint32(key, word, index);
-    case data_string:
-        return dmSetString(key, static_cast<const char*>(value), index);
-    case data_struct:
-        if (isType(type_ip_address, key)) return dmSetIpAddr(key, word, index);
-        return dmSetStruct(key, value, length, index);
-    case data_unicode:
-        return dmSetUniCode(key, value, length, index);
-    default:
-        return unknown_type;
-    }
+static bool isUnknown(uint32_t type) {
+    return type > data_unicode;
 }
 
 // ---------------------------------------------------------------------------------------------- result codes
 
 int qvDataMGet(Key key, uint32_t type, void* buffer, int size, int index) {
-    const int length = readBy(key, type, buffer, size, index);
+    const int length = dmGetTyped(key, type, buffer, size, index);
     if (length >= 0) return length;
-    if (length == unknown_type) return data_failed;
     switch (errno) {
     case error_dm_no_key:
         return data_no_key;
@@ -65,9 +30,8 @@ int qvDataMGet(Key key, uint32_t type, void* buffer, int size, int index) {
 }
 
 int qvDataMSet(Key key, uint32_t type, const void* value, int length, int index) {
-    const int notified = writeBy(key, type, value, length, index);
-    if (notified >= 0) return 0;
-    if (notified == unknown_type) return data_type;
+    if (isUnknown(type)) return data_type;
+    if (dmSetTyped(key, type, value, length, index) >= 0) return 0;
     switch (errno) {
     case error_dm_length:
         return data_length;
@@ -98,8 +62,7 @@ int qvDataIncrement(Key key, int delta) {
 
 // ------------------------------------------------------------------------------------------------- POSIX style
 
-static int failNg(int result) {
-    if (result == unknown_type) errno = error_invalid;
+static int failNg() {
     switch (errno) {
     case error_dm_no_key:
     case error_dm_length:
@@ -116,13 +79,14 @@ static int failNg(int result) {
 }
 
 int qvNgDataMGet(Key key, uint32_t type, void* buffer, int size, int index) {
-    const int length = buffer ? readBy(key, type, buffer, size, index) : unknown_type;
-    return length < 0 ? failNg(length) : length;
+    if (!buffer || isUnknown(type)) return fail(error_invalid);
+    const int length = dmGetTyped(key, type, buffer, size, index);
+    return length < 0 ? failNg() : length;
 }
 
 int qvNgDataMSet(Key key, uint32_t type, const void* value, int length, int index) {
-    const int notified = value ? writeBy(key, type, value, length, index) : unknown_type;
-    return notified < 0 ? failNg(notified) : 0;
+    if (!value || isUnknown(type)) return fail(error_invalid);
+    return dmSetTyped(key, type, value, length, index) < 0 ? failNg() : 0;
 }
 
 int qvNgDataMIncrement(Key key, int delta, int index) {

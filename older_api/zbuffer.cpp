@@ -1,4 +1,4 @@
-#include "reactor/zbuffer.h"
+#include "older_api/zbuffer.h"
 
 namespace vireo {
 

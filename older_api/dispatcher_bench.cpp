@@ -1,7 +1,7 @@
-#include "reactor/dispatcher.h"
+#include "older_api/dispatcher.h"
 
-#include "reactor/fd_devices.h"
-#include "reactor/file_descriptor.h"
+#include "older_api/fd_devices.h"
+#include "older_api/file_descriptor.h"
 #include "tests/support/network/wire_port.h"
 
 #include <benchmark/benchmark.h>

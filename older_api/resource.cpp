@@ -1,4 +1,4 @@
-#include "platform/resource.h"
+#include "older_api/resource.h"
 
 #include <algorithm>
 #include <cassert>

@@ -1,8 +1,8 @@
 // A print service as the reactor's users build it: one descriptor on a printer channel, data in buffer chains.
 
+#include "older_api/file_descriptor.h"
+#include "older_api/zbuffer.h"
 #include "printerlink/test_printer.h"
-#include "reactor/file_descriptor.h"
-#include "reactor/zbuffer.h"
 
 namespace vireo {
 namespace {
