@@ -1,6 +1,6 @@
 #include "datastore/data_manager.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/nm.h"
 #include "platform/board_port.h"
 #include "platform/errors.h"

@@ -3,7 +3,7 @@
 // The object behind the functions of datastore/dm.h: the tables of keys, their lock, and the saving of the
 // persistent ones.
 
-#include "datastore/key_writer.h"
+#include "datastore/flash/key_writer.h"
 
 #include <unordered_set>
 

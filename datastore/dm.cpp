@@ -4,6 +4,7 @@
 #include "datastore/dm_console.h"
 #include "platform/errors.h"
 #include "platform/symbols.h"
+#include "settings/setting.h"
 
 #include <cstring>
 
@@ -301,5 +302,34 @@ static const ConsoleRoutine offers[] = {
     {"dmSaved", dmSaved},
     {"dmWatch", dmWatch},
 };
+
+// -------------------------------------------------------------------------------------------- for settings by name
+
+namespace setting_store {
+
+bool has(Key key, int index) {
+    int length;
+    return dmGetLength(key, &length, index) == 0;
+}
+bool read(Key key, uint32_t* word, int index) {
+    return dmGet(key, word, index) > 0;
+}
+bool read(Key key, void* record, int size, int index) {
+    return dmGetStruct(key, record, size, index) > 0;
+}
+std::string readText(Key key, int index) {
+    return dmGetText(key, index);
+}
+int write(Key key, uint32_t word, int index) {
+    return dmSet(key, word, index);
+}
+int write(Key key, const void* record, int size, int index) {
+    return dmSetStruct(key, record, size, index);
+}
+int write(Key key, const std::string& text, int index) {
+    return dmSetString(key, text.c_str(), index);
+}
+
+} // namespace setting_store
 
 } // namespace vireo

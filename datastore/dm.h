@@ -11,7 +11,7 @@
 // Functions return -1 with `errno` set to one of the errors below when they fail, and change nothing then. They
 // may be called from any task, and also from a key's own functions.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 #include <string>
 #include <type_traits>

@@ -2,7 +2,7 @@
 
 // The data store at the card's console. Besides these, `dmSetFromString` and `dmIncrement` can be called there.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 namespace vireo {
 

@@ -2,10 +2,10 @@
 
 #include "datastore/data_manager.h"
 
-#include "datastore/flash_driver.h"
-#include "datastore/flash_log.h"
-#include "datastore/secure_data.h"
-#include "datastore/secure_storage_file.h"
+#include "datastore/flash/flash_driver.h"
+#include "datastore/flash/flash_log.h"
+#include "datastore/flash/secure_data.h"
+#include "datastore/flash/secure_storage_file.h"
 #include "platform/errors.h"
 #include "platform/io.h"
 

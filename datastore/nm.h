@@ -9,8 +9,8 @@
 //     ... select ...
 //     for (Notification change; nmRead(changes, &change);) apply(change);
 
-#include "datastore/key.h"
 #include "platform/io.h"
+#include "settings/key.h"
 
 namespace vireo {
 

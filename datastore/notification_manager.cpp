@@ -1,6 +1,6 @@
 #include "datastore/nm.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "platform/device.h"
 #include "platform/errors.h"
 

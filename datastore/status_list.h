@@ -4,7 +4,7 @@
 // Modules raise them as numbers on a status key. The two keys of the IP configuration remember up to seven at once and show
 // the most important one, which has the lowest number; clearing it brings up the next. Any other key shows the last.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 namespace vireo {
 

@@ -4,10 +4,10 @@
 // and the power can be cut between any two page writes.
 
 #include "datastore/dm.h"
-#include "datastore/flash_files.h"
+#include "datastore/flash/flash_files.h"
+#include "datastore/flash/persistence.h"
+#include "datastore/flash/secure_storage_file.h"
 #include "datastore/nm.h"
-#include "datastore/persistence.h"
-#include "datastore/secure_storage_file.h"
 #include "platform/device.h"
 #include "platform/heap.h"
 #include "platform/kernel_files.h"

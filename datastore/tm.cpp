@@ -1,7 +1,7 @@
 #include "datastore/tm.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/transaction_manager.h"
 #include "datastore/typed_access.h"
 #include "platform/errors.h"

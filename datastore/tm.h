@@ -13,7 +13,7 @@
 // A session travels as a 32-bit handle, 0 for none. The handle of a session that has ended is refused with
 // tm_no_session wherever it turns up, so ending one twice does no harm.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 namespace vireo {
 

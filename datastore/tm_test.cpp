@@ -1,5 +1,5 @@
 #include "datastore/attributes.h"
-#include "datastore/settings.h"
+#include "datastore/setting_facts.h"
 #include "datastore/test_store.h"
 #include "datastore/tm.h"
 #include "datastore/typed_access.h"

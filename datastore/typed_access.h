@@ -3,7 +3,7 @@
 // Values by a type that the caller names, for those who learn only at run time what a key holds: sessions, and programs of the
 // older API. All others use the functions of datastore/dm.h.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 namespace vireo {
 

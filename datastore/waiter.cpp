@@ -1,6 +1,6 @@
 #include "datastore/waiter.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "platform/task.h"
 
 #include <utility>

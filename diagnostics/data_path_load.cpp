@@ -1,6 +1,7 @@
 // Sends large jobs the way that jobs from the network go; the printer itself looks whether they come whole.
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "diagnostics/data_path_program.h"
 #include "diagnostics/embedded_tests.h"
 #include "platform/io.h"

@@ -1,5 +1,6 @@
 #include "diagnostics/diagnostics.h"
 
+#include "datastore/dm.h"
 #include "datastore/status_list.h"
 #include "datastore/waiter.h"
 #include "diagnostics/embedded_tests.h"

@@ -1,6 +1,7 @@
 #include "diagnostics/embedded_tests.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "diagnostics/settings.h"
 #include "diagnostics/state.h"
 #include "net/drivers/port_control.h"

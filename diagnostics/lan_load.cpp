@@ -1,6 +1,7 @@
 // Sends frames to a group that the card itself has joined, and looks at what the hardware brings back.
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "diagnostics/embedded_tests.h"
 #include "diagnostics/settings.h"
 #include "net/sockets/socket.h"

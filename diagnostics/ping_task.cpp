@@ -1,6 +1,7 @@
 #include "diagnostics/ping_task.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "diagnostics/ping.h"
 #include "diagnostics/settings.h"
 #include "diagnostics/state.h"

@@ -1,3 +1,4 @@
+#include "datastore/dm.h"
 #include "diagnostics/ping.h"
 
 #include "diagnostics/settings.h"

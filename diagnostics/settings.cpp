@@ -1,6 +1,6 @@
 #include "diagnostics/settings.h"
 
-#include "datastore/settings.h"
+#include "datastore/setting_facts.h"
 #include "net/ipconfig/addresses.h"
 #include "net/sockets/address_text.h"
 #include "net/sockets/socket_address.h"

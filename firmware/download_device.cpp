@@ -1,8 +1,9 @@
 #include "firmware/download_device.h"
 
-#include "datastore/flash_driver.h"
-#include "datastore/log.h"
-#include "datastore/persistence.h"
+#include "datastore/dm.h"
+#include "datastore/flash/flash_driver.h"
+#include "datastore/flash/persistence.h"
+#include "datastore/log/log.h"
 #include "datastore/status_list.h"
 #include "datastore/waiter.h"
 #include "firmware/download.h"

@@ -1,6 +1,6 @@
 #include "firmware/image_writer.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "firmware/download.h"
 #include "platform/board_port.h"
 #include "platform/io.h"

@@ -1,5 +1,6 @@
 #include "frontpanel/flex_session.h"
 
+#include "datastore/dm.h"
 #include "settings/diagnostics.h"
 #include "texts/display.h"
 #include "texts/texts.h"

@@ -1,6 +1,7 @@
 // A printer, and programs in it, that ask the menu anything.
 
 #include "board/kernel/kernel.h"
+#include "datastore/dm.h"
 #include "datastore/nm.h"
 #include "diagnostics/settings.h"
 #include "frontpanel/loopback_server.h"

@@ -1,5 +1,6 @@
 // The menu as the printer's panel and programs see it.
 
+#include "datastore/dm.h"
 #include "datastore/nm.h"
 #include "diagnostics/settings.h"
 #include "frontpanel/loopback_server.h"

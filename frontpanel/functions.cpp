@@ -1,6 +1,6 @@
 #include "frontpanel/functions.h"
 
-#include "datastore/syslog.h"
+#include "datastore/log/syslog.h"
 #include "net/sockets/address_text.h"
 #include "net/sockets/socket_address.h"
 #include "policy/records.h"

@@ -1,7 +1,7 @@
 #include "frontpanel/panel.h"
 
-#include "datastore/log.h"
-#include "datastore/settings.h"
+#include "datastore/log/log.h"
+#include "datastore/setting_facts.h"
 #include "datastore/waiter.h"
 #include "frontpanel/loopback_server.h"
 #include "page/page.h"

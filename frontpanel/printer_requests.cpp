@@ -1,5 +1,6 @@
 #include "frontpanel/printer_requests.h"
 
+#include "datastore/dm.h"
 #include "page/page.h"
 #include "platform/bytes.h"
 #include "settings/card.h"

@@ -7,7 +7,7 @@
 //
 // Rows read their key in the session at hand and stage what is chosen. What else there is to do stands in the row's own functions.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 #include <cstdint>
 #include <span>

@@ -1,5 +1,6 @@
 #include "frontpanel/standard_menu.h"
 
+#include "datastore/dm.h"
 #include "net/ipconfig/addresses.h"
 #include "settings/addresses.h"
 #include "settings/printer.h"

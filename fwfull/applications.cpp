@@ -1,7 +1,6 @@
 // The services of the print server, in the order in which they start. To add one, add its rows here.
 
 #include "datastore/attributes.h"
-#include "datastore/system_manager.h"
 #include "diagnostics/diagnostics.h"
 #include "discovery/announce/announce.h"
 #include "discovery/ddns/ddns.h"
@@ -22,6 +21,7 @@
 #include "net/ipx/socket.h"
 #include "net/llc/llc.h"
 #include "net/resolver/resolver_config.h"
+#include "net/system_manager.h"
 #include "page/page.h"
 #include "page/pages.h"
 #include "page/print_manager.h"

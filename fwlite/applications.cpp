@@ -1,6 +1,5 @@
 // The services of the reduced print server, in the order in which they start.
 
-#include "datastore/system_manager.h"
 #include "firmware/download.h"
 #include "firmware/fetch.h"
 #include "frontpanel/panel.h"
@@ -8,6 +7,7 @@
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
 #include "net/ipconfig/value_origins.h"
+#include "net/system_manager.h"
 #include "page/pages.h"
 #include "printsvc/ftp.h"
 #include "snmp/lite_agent.h"

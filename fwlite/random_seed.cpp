@@ -2,7 +2,7 @@
 
 #include "datastore/crypto.h"
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "platform/manufacturing.h"
 #include "platform/task.h"
 #include "settings/network_port.h"

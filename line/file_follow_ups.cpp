@@ -1,6 +1,7 @@
 #include "line/file_follow_ups.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/addresses.h"
 #include "net/tftp/tftp_client.h"

@@ -1,6 +1,6 @@
 // Every keyword of telnet and of the parameter file, with what people read about it. The order is that of the screens.
 
-#include "datastore/logging_manager.h"
+#include "datastore/log/logging_manager.h"
 #include "line/keywords.h"
 
 #include "net/ipconfig/capabilities.h"

@@ -1,13 +1,14 @@
 #include "line/parameter_file.h"
 
+#include "datastore/dm.h"
 #include "line/file_follow_ups.h"
 #include "line/shown_values.h"
 #include "line/terminal.h"
 
 #include "datastore/attributes.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
+#include "datastore/log/syslog.h"
 #include "datastore/status_list.h"
-#include "datastore/syslog.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/ip_stack.h"

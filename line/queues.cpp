@@ -1,5 +1,6 @@
 // "addq", "addstring" and their kin.
 
+#include "datastore/dm.h"
 #include "line/lists.h"
 #include "line/values.h"
 #include "printsvc/lpd_queues.h"

@@ -1,5 +1,6 @@
 #include "line/terminal.h"
 
+#include "datastore/dm.h"
 #include "settings/printing.h"
 
 #include <algorithm>

@@ -8,7 +8,7 @@
 //     std::string shown;
 //     if (qvUtilGetStrValue(session, key_idle_timeout, &shown) < 0) shown = "???";
 //
-// What a value's names and range are stands in its setting's facts (datastore/settings.h). Here is what goes beyond: switches
+// What a value's names and range are stands in its setting's facts (datastore/setting_facts.h). Here is what goes beyond: switches
 // that are bits of another setting, or that others follow, and records that are typed as one word. What is shown can be typed
 // again, and changes nothing then.
 

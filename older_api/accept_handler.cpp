@@ -1,6 +1,6 @@
 #include "older_api/accept_handler.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 
 namespace vireo {
 

@@ -1,6 +1,6 @@
 #include "older_api/dispatcher.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/waiter.h"
 #include "platform/io.h"
 #include "platform/task.h"

@@ -12,8 +12,8 @@
 //
 // A dispatcher and its handlers belong to one task.
 
-#include "datastore/key.h"
 #include "older_api/vector.h"
+#include "settings/key.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #include "older_api/fd_devices.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "net/sockets/names.h"
 #include "platform/errors.h"
 #include "platform/watchdog.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-// Sockets as the services use them: each is a resource record (platform/resource.h), so that a wait handle can
+// Sockets as the services use them: each is a resource record (older_api/resource.h), so that a wait handle can
 // wait for it together with timers and events. The calls do what those of net/sockets/socket.h do, and answer result
 // codes; where a number of bytes is the answer, `qvFailed` tells a code from it.
 //

@@ -1,7 +1,7 @@
 #pragma once
 
 // Memory, queues, semaphores, tasks, mutexes and timers as the services ask for them. The `qvOS` family answers result
-// codes (platform/resource.h); its twin `qvNgOS` answers 0 or -1 with `errno`.
+// codes (older_api/resource.h); its twin `qvNgOS` answers 0 or -1 with `errno`.
 
 #include "older_api/resource.h"
 #include "platform/message_queue.h"

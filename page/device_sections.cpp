@@ -1,5 +1,6 @@
 // What the page tells about the device itself and its addresses.
 
+#include "datastore/dm.h"
 #include "page/sections.h"
 
 #include "datastore/status_list.h"

@@ -1,5 +1,6 @@
 #include "page/forms.h"
 
+#include "datastore/dm.h"
 #include "texts/texts.h"
 
 #include <cstdlib>

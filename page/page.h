@@ -8,7 +8,7 @@
 // Any task may read any line at any time: it is made anew from the settings as they stand. Texts are whole UTF-8 characters
 // without control characters. Names and certificates in them come from outside: a browser's front end escapes them.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 #include "texts/language.h"
 
 #include <optional>

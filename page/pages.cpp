@@ -1,5 +1,6 @@
 #include "page/pages.h"
 
+#include "datastore/dm.h"
 #include "page/forms.h"
 #include "page/page.h"
 #include "settings/printer.h"

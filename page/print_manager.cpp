@@ -1,6 +1,6 @@
 #include "page/print_manager.h"
 
-#include "datastore/settings.h"
+#include "datastore/setting_facts.h"
 #include "datastore/waiter.h"
 #include "page/print_page.h"
 #include "platform/bytes.h"

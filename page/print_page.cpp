@@ -1,6 +1,7 @@
 #include "page/print_page.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "datastore/waiter.h"
 #include "platform/io.h"
 #include "platform/task.h"

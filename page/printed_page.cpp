@@ -1,5 +1,6 @@
 #include "page/printed_page.h"
 
+#include "datastore/dm.h"
 #include "page/renderer.h"
 #include "settings/printer.h"
 #include "texts/texts.h"

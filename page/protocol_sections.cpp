@@ -1,5 +1,6 @@
 // What the page tells about NetWare, AppleTalk and DLC/LLC. Each section is there when its protocol is.
 
+#include "datastore/dm.h"
 #include "page/sections.h"
 
 #include "printsvc/netware/queue_server.h"

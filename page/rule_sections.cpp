@@ -1,5 +1,6 @@
 // The firewall's lists: which services are open, and the rules in force. They are as long as they are.
 
+#include "datastore/dm.h"
 #include "page/sections.h"
 
 #include "policy/policy_tables.h"

@@ -1,5 +1,6 @@
 #include "page/section.h"
 
+#include "datastore/dm.h"
 #include "net/sockets/address_text.h"
 #include "texts/texts.h"
 #include "texts/utf8.h"

@@ -1,5 +1,6 @@
 // What the pages tell about the device's security. Secrets are never on them, only whether they are set.
 
+#include "datastore/dm.h"
 #include "page/sections.h"
 
 #include "datastore/tm.h"

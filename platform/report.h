@@ -3,7 +3,7 @@
 // How the platform itself says that something went wrong. The logging manager stands above it and takes its reports over
 // when it starts (`setReportSink`); until then they go to the console.
 //
-// Services do not use this, but the log (datastore/log.h).
+// Services do not use this, but the log (datastore/log/log.h).
 
 #include <cstdint>
 

@@ -3,8 +3,8 @@
 // The firewall between the network stack and the wire. While a policy is in force, the stack asks it about every packet; it
 // answers pass or drop, counts, and changes nothing. A new policy takes the old one's place between two packets.
 
-#include "datastore/key.h"
 #include "policy/packet_filter.h"
+#include "settings/key.h"
 
 #include <memory>
 

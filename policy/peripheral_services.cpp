@@ -1,6 +1,6 @@
 // Services of printers that do not describe them to the device.
 
-#include "datastore/syslog.h"
+#include "datastore/log/syslog.h"
 #include "policy/policy.h"
 #include "policy/policy_tables.h"
 #include "policy/predefined.h"

@@ -8,8 +8,8 @@
 #include "policy/stored_policy.h"
 #include "policy/validators.h"
 
-#include "datastore/settings.h"
-#include "datastore/system_manager.h"
+#include "datastore/setting_facts.h"
+#include "net/system_manager.h"
 
 namespace vireo {
 

@@ -1,6 +1,6 @@
-#include "datastore/log.h"
-#include "datastore/system_manager.h"
+#include "datastore/log/log.h"
 #include "datastore/waiter.h"
+#include "net/system_manager.h"
 #include "platform/semaphore.h"
 #include "policy/firewall.h"
 #include "policy/high_level.h"

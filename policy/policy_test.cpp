@@ -1,8 +1,8 @@
 #include "policy/policy.h"
 
-#include "datastore/system_manager.h"
 #include "datastore/test_store.h"
 #include "net/stack/hooks.h"
+#include "net/system_manager.h"
 #include "platform/semaphore.h"
 #include "policy/firewall.h"
 #include "policy/high_level.h"

@@ -1,7 +1,7 @@
 #include "printerlink/checksum_lines.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "printerlink/printer_keys.h"
 #include "settings/printer.h"
 

@@ -1,7 +1,7 @@
 #include "printerlink/ctm.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/waiter.h"
 #include "platform/io.h"
 #include "platform/task.h"

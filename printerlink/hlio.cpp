@@ -1,6 +1,6 @@
 #include "printerlink/hlio.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "platform/errors.h"
 #include "printerlink/hlio_handle.h"
 #include "printerlink/log_codes.h"

@@ -1,7 +1,7 @@
 #include "printerlink/iio_mgr.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "platform/semaphore.h"
 #include "platform/watchdog.h"
 #include "printerlink/hlio.h"

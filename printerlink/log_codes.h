@@ -2,7 +2,7 @@
 
 // Where the printer link's reports come from.
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 
 namespace vireo {
 

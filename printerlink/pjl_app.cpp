@@ -1,7 +1,7 @@
 #include "printerlink/pjl_app.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/waiter.h"
 #include "platform/errors.h"
 #include "platform/io.h"

@@ -3,7 +3,7 @@
 // Finds out whether the printer says when a job has ended: the task "tPjlApp" sends each printer that comes up
 // a small job without pages and waits for the message about its end.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 namespace vireo {
 

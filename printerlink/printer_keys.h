@@ -2,7 +2,7 @@
 
 // The keys that describe the printer (settings/printer.h), one value for each printer port.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 #include <cstdint>
 

@@ -2,7 +2,7 @@
 // answer goes back in the packet that asked.
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "platform/bytes.h"
 #include "printerlink/device_id.h"
 #include "printerlink/iio_mgr.h"

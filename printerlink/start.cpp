@@ -2,7 +2,7 @@
 
 #include "board/printer/backplane.h"
 #include "datastore/dm.h"
-#include "datastore/persistence.h"
+#include "datastore/flash/persistence.h"
 #include "platform/task.h"
 #include "printerlink/hlio.h"
 #include "printerlink/iio_mgr.h"

@@ -1,7 +1,7 @@
 #include "printerlink/transport.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "platform/io.h"
 #include "platform/task.h"
 #include "printerlink/log_codes.h"

@@ -1,6 +1,7 @@
 #include "printsvc/appletalk_printer.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "printsvc/appletalk_status.h"
 #include "printsvc/print_client.h"
 #include "settings/appletalk.h"

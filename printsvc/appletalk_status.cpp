@@ -1,5 +1,6 @@
 #include "printsvc/appletalk_status.h"
 
+#include "datastore/dm.h"
 #include "settings/printer.h"
 
 namespace vireo {

@@ -1,5 +1,6 @@
 #include "printsvc/ftp_session.h"
 
+#include "datastore/dm.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/host_access.h"
 #include "net/sockets/address_text.h"

@@ -1,8 +1,8 @@
 #include "printsvc/print_client.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
-#include "datastore/syslog.h"
+#include "datastore/log/log.h"
+#include "datastore/log/syslog.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/host_access.h"
 #include "net/sockets/address_text.h"

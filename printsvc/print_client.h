@@ -3,8 +3,8 @@
 // Whoever sends a print job, as all print services treat him: who may print, what is counted (printsvc/print_statistics.h), and what
 // is said about a client that had to go.
 
-#include "datastore/key.h"
 #include "net/sockets/socket.h"
+#include "settings/key.h"
 #include "settings/printer.h" // key_printer_waits_for_paper, key_printer_warms_up
 
 #include <cstdint>

@@ -1,6 +1,7 @@
 #include "printsvc/printer_renaming.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "platform/task.h"
 #include "settings/appletalk.h"
 #include "settings/printer.h"

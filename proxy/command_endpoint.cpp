@@ -1,6 +1,6 @@
 #include "proxy/command_endpoint.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "net/sockets/socket.h"
 #include "platform/errors.h"
 #include "printerlink/hlio_control.h"

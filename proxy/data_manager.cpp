@@ -1,7 +1,7 @@
 #include "proxy/data_manager.h"
 
-#include "datastore/log.h"
-#include "datastore/settings.h"
+#include "datastore/log/log.h"
+#include "datastore/setting_facts.h"
 #include "net/stack/interface.h"
 #include "platform/errors.h"
 #include "platform/task.h"

@@ -1,5 +1,6 @@
 #include "proxy/questions.h"
 
+#include "datastore/dm.h"
 #include "datastore/tm.h"
 #include "datastore/typed_access.h"
 #include "net/ipx/socket.h"

@@ -9,7 +9,7 @@
 // Each getter returns the text's length. It is 0, with a null text, when the certificate does not say it or says nonsense, and -1
 // without a copy or for an index that there is none of. Texts live as long as the copy.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 #include <memory>
 

@@ -1,7 +1,7 @@
 #include "security/certificate_settings.h"
 
 #include "datastore/nm.h"
-#include "datastore/settings.h"
+#include "datastore/setting_facts.h"
 #include "security/new_identity.h"
 #include "security/sec_utils.h"
 

@@ -1,6 +1,7 @@
 #include "security/local_server.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "net/sockets/socket.h"
 #include "platform/errors.h"
 #include "platform/task.h"

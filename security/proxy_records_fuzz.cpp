@@ -1,4 +1,5 @@
 #include "board/kernel/kernel.h"
+#include "datastore/dm.h"
 #include "datastore/nm.h"
 #include "platform/device.h"
 #include "security/certificate_settings.h"

@@ -1,5 +1,6 @@
 #include "security/remote_address.h"
 
+#include "datastore/dm.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/sockets/names.h"
 #include "net/sockets/socket.h"

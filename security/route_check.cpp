@@ -1,5 +1,6 @@
 // Tells the card's own tasks whether a host can be reached: one record with a name or an address, one byte as the answer.
 
+#include "datastore/dm.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/sockets/socket.h"
 #include "net/stack/interface.h"

@@ -1,5 +1,6 @@
 #include "security/sec_utils.h"
 
+#include "datastore/dm.h"
 #include "printerlink/pml_access.h"
 #include "security/certificates.h"
 

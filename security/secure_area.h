@@ -2,8 +2,8 @@
 
 // The secure storage's sector as bytes: tag, check word, seed of the storage key, then the items as encrypted records.
 
-#include "datastore/secure_data.h"
-#include "datastore/secure_storage_file.h"
+#include "datastore/flash/secure_data.h"
+#include "datastore/flash/secure_storage_file.h"
 
 #include <array>
 #include <optional>

@@ -1,8 +1,8 @@
 #include "security/secure_storage.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
-#include "datastore/persistence.h"
+#include "datastore/flash/persistence.h"
+#include "datastore/log/log.h"
 #include "platform/errors.h"
 #include "platform/io.h"
 #include "platform/semaphore.h"

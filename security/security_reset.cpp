@@ -2,8 +2,8 @@
 // not have are left out.
 
 #include "datastore/attributes.h"
-#include "datastore/settings.h"
-#include "datastore/syslog.h"
+#include "datastore/log/syslog.h"
+#include "datastore/setting_facts.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/capabilities.h"
 #include "net/ipconfig/host_access.h"

@@ -1,6 +1,7 @@
 #include "security/security_task.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "datastore/waiter.h"
 #include "platform/task.h"
 #include "security/certificate_settings.h"

@@ -1,4 +1,4 @@
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "security/sec_utils.h"
 #include "security/tls_connection_tls.h"
 

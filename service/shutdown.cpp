@@ -1,7 +1,7 @@
 #include "service/shutdown.h"
 
 #include "datastore/dm.h"
-#include "datastore/persistence.h"
+#include "datastore/flash/persistence.h"
 #include "datastore/waiter.h"
 #include "platform/task.h"
 #include "printerlink/pml_access.h"

@@ -2,10 +2,10 @@
 
 // The IPv4 address, where it comes from, and who is told when it changes. Addresses are words in network order.
 
-#include "datastore/setting.h"
 #include "settings/network_port.h"
 #include "settings/printer.h"
 #include "settings/protocols.h"
+#include "settings/setting.h"
 #include "settings/system.h"
 
 #include <cstdint>

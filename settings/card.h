@@ -2,7 +2,7 @@
 
 // Who this card is, and which program runs on it: its model, its identity, when both were made. Nobody sets these.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

@@ -2,7 +2,7 @@
 
 // Keys, certificates and TLS. The keys and certificates themselves lie in the secure storage (security/secure_storage.h).
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

@@ -2,7 +2,7 @@
 
 // How the card is built in: the printer behind it, its network port, what it remembers there. settings/card.h has the card itself.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

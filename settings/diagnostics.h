@@ -2,7 +2,7 @@
 
 // Tests that the card runs when somebody asks for them: choose what in `key_diagnostics_tasks`, then write `diagnostics_start`.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

@@ -2,7 +2,7 @@
 
 // 802.1X: how the card logs in to a switch that guards its ports.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

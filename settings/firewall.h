@@ -2,7 +2,7 @@
 
 // The firewall's policy. Its tables are records of policy/records.h.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

@@ -2,7 +2,7 @@
 
 // The IPv6 addresses, where they come from, and who is told when they change. Addresses are 16 bytes in network order.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 #include <cstdint>
 

@@ -2,7 +2,7 @@
 
 // DLC/LLC: printing by the hardware address alone.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 #include <cstdint>
 

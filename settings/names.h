@@ -2,7 +2,7 @@
 
 // The names of the device and of its servers.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 #include <cstdint>
 

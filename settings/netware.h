@@ -2,7 +2,7 @@
 
 // NetWare's settings, and the state of IPX.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 #include <cstdint>
 

@@ -2,7 +2,7 @@
 
 // The pages that the card itself prints.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

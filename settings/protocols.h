@@ -3,8 +3,8 @@
 // Protocol stacks that can be switched off (settings/system.h has the switches). For each there is a state that its users
 // follow, one that the stack itself follows, and a counter on which both acknowledge a change by adding 1.
 
-#include "datastore/setting.h"
 #include "settings/llc.h"
+#include "settings/setting.h"
 #include "settings/system.h"
 
 namespace vireo {

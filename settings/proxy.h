@@ -2,7 +2,7 @@
 
 // The transport proxy's settings, and what it tells others of the ports that the printer uses.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 #include <cstdint>
 

@@ -2,7 +2,7 @@
 
 // Who may watch and set up the device over SNMP, and what it says of itself there.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

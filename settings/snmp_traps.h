@@ -2,7 +2,7 @@
 
 // What management stations hear of by themselves: traps and informs, and where they go.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

@@ -2,7 +2,7 @@
 
 // Version 3 of SNMP: the one account that people set up, and the tables behind it.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

@@ -2,7 +2,7 @@
 
 // Keys through which the modules of the ground floor meet, which may not include each other's headers.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

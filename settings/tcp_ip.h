@@ -2,7 +2,7 @@
 
 // What the TCP/IP stack is told.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 #include <cstdint>
 

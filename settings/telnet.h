@@ -2,7 +2,7 @@
 
 // Configuration by lines of text: telnet, and the parameter file that DHCP names.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 namespace vireo {
 

@@ -2,7 +2,7 @@
 
 // The device's web server, and what its pages say about people and other servers.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 #include <cstdint>
 #include <string>

@@ -1,7 +1,8 @@
 #include "snmp/agent.h"
 
 #include "datastore/crypto.h"
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "datastore/waiter.h"
 #include "net/sockets/socket.h"
 #include "net/stack/interface.h"

@@ -1,6 +1,6 @@
 #include "snmp/informs.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "platform/task.h"
 #include "snmp/agent.h"
 

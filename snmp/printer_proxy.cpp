@@ -1,7 +1,7 @@
 #include "snmp/printer_proxy.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/tm.h"
 #include "platform/bytes.h"
 #include "platform/io.h"

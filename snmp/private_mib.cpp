@@ -1,6 +1,6 @@
 #include "snmp/private_mib.h"
 
-#include "datastore/logging_manager.h"
+#include "datastore/log/logging_manager.h"
 #include "datastore/status_list.h"
 #include "discovery/syslog/syslog.h"
 #include "net/ipconfig/host_access.h"

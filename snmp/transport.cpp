@@ -1,6 +1,6 @@
 #include "snmp/transport.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "net/appletalk/appletalk.h"
 #include "net/ipx/socket.h"
 #include "net/llc/llc.h"

@@ -2,8 +2,8 @@
 
 // Over what the agent is asked, and sends. A protocol family joins with two rows: one for requests, one for notifications.
 
-#include "datastore/key.h"
 #include "kits/snmp/protocol.h"
+#include "settings/key.h"
 
 #include <span>
 

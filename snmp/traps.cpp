@@ -1,7 +1,8 @@
 #include "snmp/traps.h"
 
 #include "datastore/crypto.h"
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "datastore/waiter.h"
 #include "net/drivers/port_control.h"
 #include "platform/bytes.h"

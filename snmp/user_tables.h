@@ -2,7 +2,7 @@
 
 // The tables of version 3 as they are stored: one structure for each, with a fixed number of rows.
 
-#include "datastore/settings.h"
+#include "datastore/setting_facts.h"
 #include "kits/snmp/version3.h"
 
 namespace vireo {

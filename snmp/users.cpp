@@ -1,8 +1,8 @@
 #include "snmp/users.h"
 
-#include "datastore/log.h"
-#include "datastore/persistence.h"
-#include "datastore/syslog.h"
+#include "datastore/flash/persistence.h"
+#include "datastore/log/log.h"
+#include "datastore/log/syslog.h"
 #include "platform/bytes.h"
 #include "platform/symbols.h"
 #include "settings/enterprise.h"

@@ -1,7 +1,7 @@
 #include "startup/log_binding.h"
 
 #include "datastore/dm.h"
-#include "datastore/log_outlets.h"
+#include "datastore/log/log_outlets.h"
 #include "net/sockets/socket.h"
 #include "net/stack/interface.h"
 #include "platform/attempt.h"

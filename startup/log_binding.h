@@ -2,7 +2,7 @@
 
 namespace vireo {
 
-// Give the log (datastore/log_outlets.h) its ways out, as soon as they are there. Start-up only.
+// Give the log (datastore/log/log_outlets.h) its ways out, as soon as they are there. Start-up only.
 void bindLogToPrinter(); // also to the texts
 void bindLogToNetwork();
 

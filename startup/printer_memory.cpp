@@ -1,8 +1,8 @@
 #include "startup/printer_memory.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
-#include "datastore/persistence.h"
+#include "datastore/flash/persistence.h"
+#include "datastore/log/log.h"
 #include "datastore/tm.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/device_facts.h"

@@ -1,7 +1,7 @@
 #include "texts/texts.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/status_list.h"
 #include "platform/board_port.h"
 #include "platform/io.h"

@@ -9,7 +9,7 @@
 // somebody asks for them, five at once; a text that a pack lacks, or one whose pack is damaged, is served in English. A number
 // without a text is "", and named once in the log.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 #include "texts/language.h"
 #include "texts/numbers.h"
 

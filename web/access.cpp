@@ -1,7 +1,7 @@
 #include "web/access.h"
 
 #include "datastore/dm.h"
-#include "datastore/syslog.h"
+#include "datastore/log/syslog.h"
 #include "net/ipconfig/host_access.h"
 #include "settings/access.h"
 #include "settings/names.h"

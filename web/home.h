@@ -2,8 +2,8 @@
 
 // What the home page, the network's summary, support and diagnostics show. Rows are those of the innermost {{each}}.
 
-#include "datastore/key.h"
 #include "kits/http/request.h"
+#include "settings/key.h"
 
 #include <string>
 

@@ -1,6 +1,7 @@
 #include "web/page.h"
 
-#include "datastore/syslog.h"
+#include "datastore/dm.h"
+#include "datastore/log/syslog.h"
 #include "net/ipconfig/host_access.h"
 #include "net/sockets/address_text.h"
 #include "settings/addresses.h"

@@ -1,7 +1,7 @@
 #include "web/printer_sync.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/password_store.h"
 #include "net/sockets/http_client.h"

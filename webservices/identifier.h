@@ -2,7 +2,7 @@
 
 // What web services call devices, services, messages and sessions by.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 #include <cstdint>
 #include <span>

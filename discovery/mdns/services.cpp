@@ -1,6 +1,7 @@
+#include "datastore/dm.h"
 #include "discovery/mdns/mdns.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "net/ipconfig/device_facts.h"
 #include "printerlink/languages.h"
 #include "printsvc/lpd_queues.h"

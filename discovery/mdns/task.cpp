@@ -1,7 +1,8 @@
+#include "datastore/dm.h"
 #include "discovery/mdns/mdns.h"
 
 #include "datastore/crypto.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/manager.h"

@@ -1,7 +1,7 @@
 #include "discovery/syslog/client.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "discovery/syslog/printer_kind.h"
 #include "discovery/syslog/syslog.h"
 #include "net/ipconfig/device_facts.h"

@@ -2,7 +2,7 @@
 
 // What decides about each message: who gets it, whether it is wanted, and what happens while the network is down.
 
-#include "datastore/syslog.h"
+#include "datastore/log/syslog.h"
 #include "discovery/syslog/messages.h"
 #include "platform/semaphore.h"
 #include "settings/syslog.h"

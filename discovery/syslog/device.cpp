@@ -1,6 +1,6 @@
 #include "discovery/syslog/device.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "platform/errors.h"
 
 #include <cstring>

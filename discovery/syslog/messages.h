@@ -2,7 +2,7 @@
 
 // The texts of the syslog messages, and how a message becomes one line.
 
-#include "datastore/syslog.h"
+#include "datastore/log/syslog.h"
 
 #include <string>
 

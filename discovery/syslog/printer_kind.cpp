@@ -1,7 +1,7 @@
 #include "discovery/syslog/printer_kind.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "settings/printer.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #pragma once
 
 // The syslog client: sends the events of the device and its printer as one-line messages over UDP to one server. It watches
-// the printer and a few settings itself; everybody else reports through datastore/syslog.h.
+// the printer and a few settings itself; everybody else reports through datastore/log/syslog.h.
 
 #include "settings/syslog.h"
 

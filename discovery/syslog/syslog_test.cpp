@@ -1,8 +1,8 @@
 #include "discovery/syslog/syslog.h"
 
 #include "datastore/dm.h"
+#include "datastore/log/syslog.h"
 #include "datastore/nm.h"
-#include "datastore/syslog.h"
 #include "datastore/tm.h"
 #include "net/sockets/socket.h"
 #include "platform/errors.h"

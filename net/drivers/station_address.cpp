@@ -1,6 +1,6 @@
 #include "net/drivers/station_address.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "net/stack/stack_start.h"
 #include "platform/manufacturing.h"
 

@@ -1,6 +1,6 @@
 #include "net/ipconfig/applications.h"
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "net/ipconfig/manager.h"
 #include "platform/io.h"
 

@@ -1,7 +1,7 @@
 #include "net/ipconfig/arp_ping.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/status_list.h"
 #include "datastore/tm.h"
 #include "net/ipconfig/addresses.h"

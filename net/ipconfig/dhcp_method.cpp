@@ -5,8 +5,8 @@
 
 #include "datastore/crypto.h"
 #include "datastore/dm.h"
+#include "datastore/log/syslog.h"
 #include "datastore/status_list.h"
-#include "datastore/syslog.h"
 #include "datastore/waiter.h"
 #include "net/capture/capture.h"
 #include "net/drivers/end.h"

@@ -1,12 +1,12 @@
 #pragma once
 
-// How a configuration manager takes part in the changes that the system manager leads (datastore/system_manager.h): it hears a
+// How a configuration manager takes part in the changes that the system manager leads (net/system_manager.h): it hears a
 // command, has its services stop or start, and answers when all of them have, or after three seconds.
 
 #include "datastore/deadline.h"
-#include "datastore/system_manager.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/applications.h"
+#include "net/system_manager.h"
 
 namespace vireo {
 

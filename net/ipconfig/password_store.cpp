@@ -2,7 +2,7 @@
 
 #include "datastore/crypto.h"
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "settings/card.h"
 #include "settings/names.h"
 #include "settings/network_port.h"

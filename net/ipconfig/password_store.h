@@ -5,7 +5,7 @@
 //
 // Beside it lies the password that the printer had at last, so that it can be told who has changed his.
 
-#include "datastore/settings.h"
+#include "datastore/setting_facts.h"
 
 #include <optional>
 #include <string>

@@ -3,7 +3,7 @@
 
 #include "datastore/crypto.h"
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/typed_access.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/datagram.h"

@@ -1,7 +1,7 @@
 #include "net/ipconfig/value_origins.h"
 
 #include "datastore/dm.h"
-#include "datastore/settings.h"
+#include "datastore/setting_facts.h"
 #include "net/ipconfig/manager.h"
 #include "net/ipconfig/parameters.h"
 #include "net/ipconfig/session_rules.h"

@@ -1,5 +1,6 @@
 #include "net/ipv6config/address_table.h"
 
+#include "datastore/dm.h"
 #include "net/ipv6config/address_kinds.h"
 
 namespace vireo {

@@ -1,9 +1,9 @@
 #include "net/ipv6config/manager.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
+#include "datastore/log/syslog.h"
 #include "datastore/status_list.h"
-#include "datastore/syslog.h"
 #include "datastore/tm.h"
 #include "net/ipconfig/capabilities.h"
 #include "net/ipconfig/device_facts.h"

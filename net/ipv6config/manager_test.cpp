@@ -1,9 +1,9 @@
 #include "net/ipv6config/manager.h"
 
 #include "datastore/dm.h"
+#include "datastore/log/syslog.h"
 #include "datastore/nm.h"
 #include "datastore/status_list.h"
-#include "datastore/syslog.h"
 #include "net/ipv6config/address_table.h"
 #include "net/ipv6config/queries.h"
 #include "net/sockets/address_text.h"

@@ -1,6 +1,6 @@
 #include "net/ipv6config/parameters.h"
 
-#include "datastore/settings.h"
+#include "datastore/setting_facts.h"
 #include "datastore/tm.h"
 #include "datastore/typed_access.h"
 #include "net/ipconfig/addresses.h"

@@ -1,5 +1,6 @@
 #include "net/ipv6config/queries.h"
 
+#include "datastore/dm.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipv6config/leases.h"
 

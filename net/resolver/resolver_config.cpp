@@ -1,7 +1,7 @@
 #include "net/resolver/resolver_config.h"
 
 #include "datastore/dm.h"
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "datastore/typed_access.h"
 #include "datastore/waiter.h"
 #include "net/resolver/search_list.h"

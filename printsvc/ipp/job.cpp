@@ -1,5 +1,6 @@
 #include "printsvc/ipp/job.h"
 
+#include "datastore/dm.h"
 #include "platform/task.h"
 #include "printerlink/pjl_app.h"
 #include "printsvc/print_client.h"

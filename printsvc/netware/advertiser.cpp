@@ -1,6 +1,7 @@
 #include "printsvc/netware/advertiser.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "platform/bytes.h"
 #include "platform/errors.h"
 #include "platform/io.h"

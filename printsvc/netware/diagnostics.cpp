@@ -1,5 +1,6 @@
 #include "printsvc/netware/diagnostics.h"
 
+#include "datastore/dm.h"
 #include "datastore/waiter.h"
 #include "net/ipx/socket.h"
 #include "net/ipx/spx.h"

@@ -1,6 +1,6 @@
 #include "printsvc/netware/file_server.h"
 
-#include "datastore/secure_data.h"
+#include "datastore/flash/secure_data.h"
 #include "net/ipx/md4.h"
 #include "net/ipx/ncp.h"
 #include "platform/bytes.h"

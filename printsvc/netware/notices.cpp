@@ -1,5 +1,6 @@
 #include "printsvc/netware/notices.h"
 
+#include "datastore/dm.h"
 #include "platform/bytes.h"
 #include "settings/netware.h"
 #include "settings/printer.h"

@@ -3,7 +3,7 @@
 // The card fetches print jobs from the queues of file servers. It logs in to each server of its list as a print server, finds the
 // queues that it may serve, and asks them for jobs every few seconds.
 
-#include "datastore/setting.h"
+#include "settings/setting.h"
 
 #include <cstdint>
 

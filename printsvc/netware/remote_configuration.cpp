@@ -1,5 +1,6 @@
 #include "printsvc/netware/remote_configuration.h"
 
+#include "datastore/dm.h"
 #include "net/ipx/socket.h"
 #include "platform/bytes.h"
 #include "platform/errors.h"

@@ -3,7 +3,7 @@
 // The records by which NetWare's tools read and write the card's settings. Each stands in the data store under a key of its own, and
 // begins with the code of the request that carries it.
 
-#include "datastore/key.h"
+#include "settings/key.h"
 
 namespace vireo {
 

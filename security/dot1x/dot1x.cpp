@@ -1,6 +1,7 @@
 #include "security/dot1x/dot1x.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "datastore/status_list.h"
 #include "datastore/waiter.h"
 #include "net/drivers/end.h"

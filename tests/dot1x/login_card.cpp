@@ -2,6 +2,7 @@
 // Files are in PEM, and of this machine.
 
 #include "board/card/card.h"
+#include "datastore/dm.h"
 #include "platform/image.h"
 #include "platform/io.h"
 #include "platform/symbols.h"

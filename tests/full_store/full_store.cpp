@@ -7,7 +7,7 @@
 #include "board/kernel/kernel.h"
 #include "board/printer/printer.h"
 #include "datastore/data_manager.h"
-#include "datastore/saved_keys.h"
+#include "datastore/flash/saved_keys.h"
 #include "platform/image.h"
 
 #include <algorithm>

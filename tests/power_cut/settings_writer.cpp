@@ -4,9 +4,9 @@
 
 #include "board/kernel/kernel.h"
 #include "datastore/dm.h"
-#include "datastore/flash_driver.h"
+#include "datastore/flash/flash_driver.h"
+#include "datastore/flash/persistence.h"
 #include "datastore/nm.h"
-#include "datastore/persistence.h"
 #include "platform/image.h"
 #include "platform/task.h"
 #include "security/secure_storage.h"

@@ -1,7 +1,7 @@
 // Who may use the device: the list of hosts, and SNMP's names and account.
 
 #include "settings/access.h"
-#include "datastore/syslog.h"
+#include "datastore/log/syslog.h"
 #include "net/ipconfig/addresses.h"
 #include "net/sockets/address_text.h"
 #include "settings/snmp.h"

@@ -2,7 +2,7 @@
 
 #include "web/forms/firewall.h"
 
-#include "datastore/syslog.h"
+#include "datastore/log/syslog.h"
 #include "policy/policy_tables.h"
 #include "policy/rows.h"
 #include "web/access.h"

@@ -2,7 +2,7 @@
 // made; the rules all together at its end.
 
 #include "web/forms/firewall_wizard.h"
-#include "datastore/syslog.h"
+#include "datastore/log/syslog.h"
 #include "policy/policy_tables.h"
 #include "policy/rows.h"
 #include "settings/addresses.h"

@@ -2,7 +2,7 @@
 
 #include "web/forms/security_wizard.h"
 
-#include "datastore/syslog.h"
+#include "datastore/log/syslog.h"
 #include "settings/card.h"
 #include "settings/certificates.h"
 #include "settings/device.h"

@@ -1,7 +1,7 @@
 // Which services the device offers: all of them on one page, and on "Misc. Settings" with what else they need.
 
 #include "datastore/dm.h"
-#include "datastore/logging_manager.h"
+#include "datastore/log/logging_manager.h"
 #include "net/ipconfig/capabilities.h"
 #include "net/ipconfig/line_values.h"
 #include "printsvc/lpd_queues.h"

@@ -1,5 +1,6 @@
 // What clients may send to the data service: requests, and the tickets within them. The first byte chooses.
 
+#include "datastore/dm.h"
 #include "webservices/data/device_data.h"
 #include "webservices/data/operations.h"
 

@@ -1,7 +1,7 @@
 #include "webservices/data/device_data.h"
 
-#include "datastore/system_manager.h"
 #include "datastore/test_store.h"
+#include "net/system_manager.h"
 #include "platform/bytes.h"
 #include "platform/task.h"
 #include "policy/policy.h"

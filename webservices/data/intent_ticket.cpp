@@ -1,6 +1,6 @@
 // Changes the device's data.
 
-#include "datastore/log.h"
+#include "datastore/log/log.h"
 #include "platform/task.h"
 #include "policy/policy_tables.h"
 #include "settings/firewall.h"

@@ -2,7 +2,7 @@
 
 // How the device's data words what the firewall's records hold in numbers. Of several equal numbers or names the first counts.
 
-#include "datastore/settings.h"
+#include "datastore/setting_facts.h"
 
 namespace vireo {
 

@@ -1,6 +1,7 @@
 #include "webservices/printing/job_submission.h"
 
-#include "datastore/log.h"
+#include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "platform/pipe.h"
 #include "platform/task.h"
 #include "printerlink/pjl_app.h"

@@ -1,5 +1,6 @@
 // What the device says of itself to desktop systems that are about to install it.
 
+#include "datastore/dm.h"
 #include "net/sockets/address_text.h"
 #include "printerlink/pml_access.h"
 #include "settings/addresses.h"

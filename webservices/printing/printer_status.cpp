@@ -1,5 +1,6 @@
 #include "webservices/printing/printer_status.h"
 
+#include "datastore/dm.h"
 #include "platform/task.h"
 #include "platform/watchdog.h"
 #include "printerlink/pml_access.h"

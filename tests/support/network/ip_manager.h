@@ -5,11 +5,11 @@
 
 #include "datastore/attributes.h"
 #include "datastore/dm.h"
-#include "datastore/system_manager.h"
 #include "datastore/tm.h"
 #include "net/ipconfig/ip_stack.h"
 #include "net/ipconfig/manager.h"
 #include "net/ipconfig/parameters.h"
+#include "net/system_manager.h"
 #include "settings/addresses.h"
 #include "settings/names.h"
 #include "settings/syslog.h"

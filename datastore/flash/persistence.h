@@ -1,0 +1,32 @@
+#pragma once
+
+// Saving the persistent keys. A task of low priority writes all of them as one encrypted file, seldom enough to
+// spare the flash: nothing in the first 30 seconds after start-up, then up to 64 saves, and from then on one
+// every 4 hours. An orderly end saves what is not saved yet. A power cut at any moment leaves the old or the
+// new file.
+
+#include "settings/key.h"
+
+namespace vireo {
+
+void tDmFileOps_release(); // the end of start-up: saving may begin
+
+// Ends the saving task, after it has saved what changed. Returns when that is done: 0, or -1 when it could not
+// be saved.
+int dmFileOpsShutdown();
+
+// Saves at once, whatever the budget: for changes that make the saved file useless, such as another storage
+// key. 0, or -1.
+int dmSaveNow();
+
+// The firmware download clears the storage and holds back saves through this key.
+inline constexpr Key cKeyDmNvramAccessControl = 0x08330003;
+enum DmAccessControl : uint32_t {
+    dm_access_erase = 0, // written: erase the file's storage
+    dm_access_save = 1,
+    dm_access_erase_failed = 2,
+    dm_access_erased = 4,
+    dm_access_hold = 8
+};
+
+} // namespace vireo
