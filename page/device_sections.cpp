@@ -92,7 +92,6 @@ std::string manufacturingId() {
 }
 
 bool onUsb() {
-    constexpr uint32_t backplane_usb = 6;
     return dmGetUint32D(key_backplane_type, 0) == backplane_usb;
 }
 

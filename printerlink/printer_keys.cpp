@@ -10,7 +10,6 @@ namespace vireo {
 
 namespace {
 
-constexpr uint32_t type_2 = 2, type_6 = 6; // backplanes of other products
 constexpr int status_text_size = 1024, name_size = 40, long_name_size = 128;
 constexpr size_t longest_name = 32;
 
@@ -61,7 +60,7 @@ constexpr Key words[] = {
     key_identified_too,
     key_speaks_plotter_language,
 };
-constexpr Key words_of_type_6[] = {0x080B0046, 0x080B0047, 0x080B0048, 0x080B004C, 0x080B0066, 0x080B0067};
+constexpr Key words_of_usb[] = {0x080B0046, 0x080B0047, 0x080B0048, 0x080B004C, 0x080B0066, 0x080B0067};
 
 struct Text {
     Key key;
@@ -75,9 +74,9 @@ constexpr Text texts[] = {
     {key_peripheral_type_1, name_size},  {key_peripheral_type_2, name_size},
     {key_peripheral_type_3, name_size},  {key_printer_model, name_size},
 };
-constexpr Text texts_of_type_6[] = {{key_port_model, long_name_size},
-                                    {key_port_manufacturer, long_name_size},
-                                    {key_port_commands, long_name_size}};
+constexpr Text texts_of_usb[] = {{key_port_model, long_name_size},
+                                 {key_port_manufacturer, long_name_size},
+                                 {key_port_commands, long_name_size}};
 
 void setOwnName(const char* name) {
     dmSetString(key_peripheral_name, name);
@@ -119,12 +118,12 @@ void BpDataMgr::Register(uint32_t backplane_type) const {
         word(key, 0);
     for (const Text& row : texts)
         text(row);
-    if (backplane_type == type_2 || backplane_type == type_6) word(0x080B0042, 0);
-    if (backplane_type != type_6) return;
+    if (backplane_type == backplane_ex || backplane_type == backplane_usb) word(0x080B0042, 0);
+    if (backplane_type != backplane_usb) return;
     word(key_attachment, 1);
-    for (Key key : words_of_type_6)
+    for (Key key : words_of_usb)
         word(key, 0);
-    for (const Text& row : texts_of_type_6)
+    for (const Text& row : texts_of_usb)
         text(row);
 }
 

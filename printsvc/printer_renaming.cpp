@@ -12,7 +12,6 @@ namespace {
 
 constexpr int patience = 10; // seconds
 constexpr PrintChannel print_channel{"print.0"};
-constexpr uint32_t backplane_with_pcl_names = 5, backplane_without_names = 6;
 
 bool isLaserWriter() {
     constexpr std::string_view type = "LaserWriter";
@@ -37,8 +36,8 @@ std::string pclCommand(std::string name) {
 
 std::string jobFor(const std::string& name) {
     const uint32_t backplane = dmGetUint32D(key_backplane_type, backplane_bsx);
-    if (isLaserWriter()) return backplane == backplane_without_names ? "" : postScriptJob(name);
-    return backplane == backplane_with_pcl_names ? pclCommand(name) : "";
+    if (isLaserWriter()) return backplane == backplane_usb ? "" : postScriptJob(name);
+    return backplane == backplane_bsx_2 ? pclCommand(name) : "";
 }
 
 } // namespace

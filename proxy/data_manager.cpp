@@ -142,9 +142,7 @@ void Xip2DataManager::openControl() {
     auto control = std::make_unique<Xip2CommandEndpoint>(*this, *xipTransport(17), nextNumber());
     if (control->openControl() != 0) return; // this printer has no proxy channels
     control_ = std::move(control);
-    constexpr uint32_t type_without_level = 6;
-    level_ =
-        dmGetUint32D(key_backplane_type, 0) == type_without_level ? 1 : dmGetUint32D(key_protocol_level, 0);
+    level_ = dmGetUint32D(key_backplane_type, 0) == backplane_usb ? 1 : dmGetUint32D(key_protocol_level, 0);
     active_ = xip_other_tcp;
     offered_ = 0;
     std::fill(std::begin(unanswered_), std::end(unanswered_), 0);

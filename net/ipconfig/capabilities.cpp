@@ -15,7 +15,6 @@ namespace vireo {
 
 namespace {
 
-enum SlotKind : uint32_t { slot_extended_io = 2, slot_extended_io_2 = 4, slot_usb = 6 };
 constexpr uint32_t level_of_document_senders = 0x104;
 
 bool holds(Key key, uint32_t value = 1, int index = 0) {
@@ -28,7 +27,7 @@ bool holds(Key key, uint32_t value = 1, int index = 0) {
 bool isEthernet()  { return holds(key_port_type, port_ethernet); }
 bool isWLAN()      { return holds(key_port_type, port_wlan); }
 bool isTokenRing() { return holds(key_port_type, port_token_ring); }
-bool isUSB()       { return holds(key_backplane_type, slot_usb); }
+bool isUSB()       { return holds(key_backplane_type, backplane_usb); }
 
 bool isLPDPrint()  { return holds(key_lpd_state); }
 bool isFTPPrint()  { return holds(key_ftp_state); }
@@ -47,8 +46,7 @@ bool isIcmpTimestampEnabled() { return holds(key_icmp_timestamps); }
 // clang-format on
 
 bool isExtendedIO() {
-    return isUSB() || holds(key_backplane_type, slot_extended_io) ||
-           holds(key_backplane_type, slot_extended_io_2);
+    return isUSB() || holds(key_backplane_type, backplane_ex) || holds(key_backplane_type, backplane_ex_2);
 }
 bool isTCPPrint() {
     return isLPDPrint() || isFTPPrint() || is9100Print() || isIPPPrint() || isSMTPPrint();
