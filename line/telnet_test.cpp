@@ -9,6 +9,8 @@
 #include "net/ipconfig/host_access.h"
 #include "platform/alarm.h"
 #include "platform/task.h"
+#include "printsvc/print_settings.h"
+#include "security/password_store.h"
 #include "settings/names.h"
 #include "settings/printing.h"
 #include "settings/snmp_traps.h"
@@ -40,6 +42,9 @@ struct Telnet : testing::Test {
         bindIpStack(&stack);
         TransactionManagerInit();
         EXPECT_EQ(prepareIpManager("fp"), 0);
+        EXPECT_EQ(createPassword(), 0);
+        EXPECT_EQ(createPrintSettings(), 0);
+        EXPECT_EQ(parameterFileInit(), 0);
         EXPECT_EQ(vireoAclInit(), 0);
         dmKeepString(key_location, "", 256);
         dmKeepUint32(0x080900EB, 1); // the raw port

@@ -6,7 +6,9 @@
 #include "platform/task.h"
 #include "printerlink/hlio.h"
 #include "printerlink/start.h"
+#include "printsvc/print_settings.h"
 #include "proxy/data_manager.h"
+#include "security/password_store.h"
 #include "settings/addresses.h"
 #include "tests/support/network/ethernet_card.h"
 #include "tests/support/network/tcp_peer.h"
@@ -49,6 +51,8 @@ ethernet::TestWire& startProxy() {
         while (!printer->introduced())
             taskDelay(1);
         tcpStat_init();
+        createPrintSettings();
+        createPassword();
         TcpMgrParamInit();
         loamKeyTcpConfigTCPIPState.set(true);
         xip2TaskStart();

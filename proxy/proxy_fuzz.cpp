@@ -6,8 +6,10 @@
 #include "platform/task.h"
 #include "printerlink/hlio.h"
 #include "printerlink/start.h"
+#include "printsvc/print_settings.h"
 #include "printsvc/test_client.h"
 #include "proxy/data_manager.h"
+#include "security/password_store.h"
 #include "settings/addresses.h"
 #include "settings/printer.h"
 #include "tests/support/end_of_tests.h"
@@ -38,6 +40,8 @@ printer::Printer& startedPrinter() {
         while (!printer->introduced())
             taskDelay(1);
         tcpStat_init();
+        createPrintSettings();
+        createPassword();
         TcpMgrParamInit();
         xip2TaskStart();
         endAsTestsDo();

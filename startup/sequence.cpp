@@ -30,6 +30,8 @@
 #include "platform/task.h"
 #include "printerlink/hlio.h"
 #include "printerlink/start.h"
+#include "printsvc/print_settings.h"
+#include "security/password_store.h"
 #include "service/shutdown.h"
 #include "settings/addresses.h"
 #include "startup/card_identity.h"
@@ -162,6 +164,8 @@ void bringUpNetwork(const Product& product) {
         bindBootpMethod();
         bindRarpMethod();
     }
+    createPassword();
+    createPrintSettings();
     vireo_tcpMgrInit();
     if (is_full) doZTISaveRestore();
     sysMgrInit();

@@ -7,8 +7,10 @@
 #include "platform/task.h"
 #include "printerlink/hlio.h"
 #include "printerlink/start.h"
+#include "printsvc/print_settings.h"
 #include "printsvc/raw_port.h"
 #include "printsvc/test_client.h"
+#include "security/password_store.h"
 #include "settings/addresses.h"
 #include "settings/names.h"
 #include "settings/web.h"
@@ -43,6 +45,8 @@ ethernet::TestWire& startWebServer() {
             taskDelay(1);
         dmKeepString(key_host_name, "bench", 33);
         tcpStat_init();
+        createPrintSettings();
+        createPassword();
         TcpMgrParamInit();
         loamKeyTcpConfigTCPIPState.set(true);
         createWebSettings();

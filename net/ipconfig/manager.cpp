@@ -542,7 +542,6 @@ int vireo_tcpMgrInit() {
     const int result = TcpMgrParamInit();
     changes = new Waiter{key_app_acknowledgement, key_app_registration};
     tcpTransMgrReg(); // somebody may set an address before the task runs
-    tcpTransMgrRegDataObjects();
     return result;
 }
 

@@ -7,10 +7,14 @@
 #include "settings/key.h"
 
 #include <span>
+#include <vector>
 
 namespace vireo {
 
-std::span<const SettingFacts> ipv4Parameters();
+// Creates settings that follow the rules of the IPv4 configuration: sessions ask its manager who may set them, and its resets take
+// them back. Each room hands in its own. -1 when one failed: the others are there.
+int keepIpv4Settings(std::span<const SettingFacts> settings);
+const std::vector<Key>& ipv4Parameters(); // all of them
 
 uint32_t storedAddress(Key key); // what is in force, 0 when it cannot be read
 
@@ -20,10 +24,7 @@ uint32_t builtInPrecedence(int index);
 // Creates the keys; needs the printer's port count. Start-up only.
 int TcpMgrParamInit();
 
-// Registers the keys with the sessions: staging and reading go through the rules of the IPv4 manager.
-void tcpTransMgrRegDataObjects();
-
-// The counters and addresses that the print services and the manager show. Start-up only.
+// What the manager shows: counters, addresses and warnings. Start-up only.
 int tcpStat_init();
 
 } // namespace vireo

@@ -48,6 +48,7 @@ struct ServerReplyTest : testing::Test {
         dmInit(1, dm_mode_no_writer);
         TransactionManagerInit();
         ASSERT_EQ(prepareIpManager("test"), 0);
+        dmKeepUint32(key_idle_timeout, 270);
         ASSERT_EQ(startIpManager(), 0);
         taskDelay(sysClkRateGet());
     }

@@ -132,12 +132,12 @@ int okToSet(TmSession session, const tmSessionObject_t* object) {
 } // namespace
 
 int startValueOrigins() {
-    const std::span<const SettingFacts> parameters = ipv4Parameters();
+    const std::vector<Key>& parameters = ipv4Parameters();
     const int count = int(parameters.size()) + 1; // with its own
     constexpr Origin free{};
     if (dmKeepStruct(key_value_origins, &free, sizeof free, nullptr, count) < 0) return -1;
     for (int index = 0; index < count; ++index) {
-        const Origin origin{index + 1 < count ? Key(parameters[size_t(index)].key) : key_value_origins, 0};
+        const Origin origin{index + 1 < count ? parameters[size_t(index)] : key_value_origins, 0};
         if (dmSetStruct(key_value_origins, &origin, sizeof origin, index) < 0) return -1;
     }
     value_origins = {

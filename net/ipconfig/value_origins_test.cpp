@@ -40,17 +40,17 @@ struct ValueOriginsTest : testing::Test {
 // The values that a server gave go with its address; what a person has set stays, whoever gives the next one.
 TEST_F(ValueOriginsTest, DecideWhoMayChangeAValueAndWhatANewAddressTakesAway) {
     ASSERT_EQ(stack.address, ipv4(192, 0, 0, 192));
-    ASSERT_EQ(set(source_front_panel, key_idle_timeout, 30u), 0);
+    ASSERT_EQ(set(source_front_panel, key_dns_cache_ttl, 30u), 0);
     ASSERT_EQ(set(source_dhcp, key_ip_address, first), 0);
-    EXPECT_EQ(key_idle_timeout.get(), 30u);
+    EXPECT_EQ(key_dns_cache_ttl.get(), 30u);
 
     ASSERT_EQ(set(source_dhcp, key_tftp_server, server), 0);
     EXPECT_EQ(set(source_front_panel, key_tftp_server, second), tm_precedence);
-    EXPECT_EQ(set(source_front_panel, key_idle_timeout, 40u), 0);
+    EXPECT_EQ(set(source_front_panel, key_dns_cache_ttl, 40u), 0);
 
     ASSERT_EQ(set(source_dhcp, key_ip_address, second), 0);
     EXPECT_EQ(storedAddress(key_tftp_server), 0u);
-    EXPECT_EQ(key_idle_timeout.get(), 40u);
+    EXPECT_EQ(key_dns_cache_ttl.get(), 40u);
 
     ASSERT_EQ(set(source_front_panel, key_ip_address, first), 0) << "an address has no owner";
     EXPECT_EQ(stack.address, first);

@@ -37,7 +37,6 @@ struct ResolverConfigTest : testing::Test {
         dmKeepStruct(key_mac_address_record, none, 12); // the host name is made from it
         TcpMgrParamInit();
         tcpTransMgrReg();
-        tcpTransMgrRegDataObjects();
         dataObjAttrLibInit();
         ASSERT_EQ(resolverCfgInit(), 0);
         taskDelay(1);

@@ -6,8 +6,10 @@
 #include "net/ipconfig/parameters.h"
 #include "printerlink/hlio.h"
 #include "printerlink/start.h"
+#include "printsvc/print_settings.h"
 #include "printsvc/raw_port.h"
 #include "printsvc/test_client.h"
+#include "security/password_store.h"
 #include "settings/addresses.h"
 #include "settings/system.h"
 #include "settings/web_services.h"
@@ -39,6 +41,8 @@ void startPrintServer() {
         while (!printer->introduced())
             taskDelay(1);
         tcpStat_init();
+        createPrintSettings();
+        createPassword();
         TcpMgrParamInit();
         loamKeyTcpConfigTCPIPState.set(true);
         vireoAclInit();

@@ -1,4 +1,4 @@
-#include "net/ipconfig/password_store.h"
+#include "security/password_store.h"
 
 #include "datastore/test_store.h"
 #include "net/ipconfig/parameters.h"
@@ -18,7 +18,7 @@ struct PasswordStoreTest : testing::Test {
     void whileOn(Work work) {
         TestStart start(flash);
         dmKeepUint32(key_printer_ports, 1);
-        EXPECT_EQ(TcpMgrParamInit(), 0);
+        EXPECT_EQ(createPassword(), 0);
         work();
     }
 };

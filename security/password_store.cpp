@@ -1,8 +1,10 @@
-#include "net/ipconfig/password_store.h"
+#include "security/password_store.h"
 
 #include "datastore/crypto.h"
 #include "datastore/dm.h"
 #include "datastore/log/log.h"
+#include "net/ipconfig/addresses.h"
+#include "net/ipconfig/parameters.h"
 #include "settings/card.h"
 #include "settings/names.h"
 #include "settings/network_port.h"
@@ -70,21 +72,7 @@ std::optional<std::string> find(Key where) {
     return std::string(text, strnlen(text, longest_password));
 }
 
-} // namespace
-
-int eplPasswordSet(std::string_view text) {
-    return keep(key_encrypted_password, text);
-}
-std::optional<std::string> eplPasswordGet() {
-    return find(key_encrypted_password);
-}
-std::optional<std::string> commonPassword() {
-    return find(key_common_password);
-}
-int setCommonPassword(std::string_view text) {
-    return keep(key_common_password, text);
-}
-
+// A password that cannot be read is none that anybody could type; a new one, or none, replaces it.
 int readPassword(void*, void* value, Key, int length, int) {
     std::optional<std::string> password = eplPasswordGet();
     if (!password) {
@@ -115,11 +103,48 @@ int writePassword(void*, const void* value, Key, int length, int) {
     return eplPasswordSet({text, size});
 }
 
-void restorePassword(bool begins) {
-    is_restoring = begins;
+bool isPassword(const SettingValue& value) {
+    return tcpMgrValidatePassword(value.text());
+}
+
+constexpr SettingFacts settings[] = {
+    {.key = key_encrypted_password, .size = encrypted_size},
+    {.key = key_common_password, .size = encrypted_size},
+    {.key = key_password_seed, .size = seed_size},
+    {.key = key_password_key, .size = key_size},
+    {.key = key_admin_password,
+     .size = longest_password + 1,
+     .accepts = isPassword,
+     .set = writePassword,
+     .get = readPassword,
+     .kept_elsewhere = true,
+     .owned = true},
+};
+
+} // namespace
+
+int eplPasswordSet(std::string_view text) {
+    return keep(key_encrypted_password, text);
+}
+std::optional<std::string> eplPasswordGet() {
+    return find(key_encrypted_password);
+}
+std::optional<std::string> commonPassword() {
+    return find(key_common_password);
+}
+int setCommonPassword(std::string_view text) {
+    return keep(key_common_password, text);
+}
+
+// What older firmware has saved in the clear moves into the store, and what comes back as empty clears nothing.
+int createPassword() {
+    is_restoring = true;
+    const int result = keepIpv4Settings(settings);
+    is_restoring = false;
     // The data store learns the length of what is there.
-    if (const auto password = begins ? std::nullopt : eplPasswordGet(); password && !password->empty())
+    if (const auto password = eplPasswordGet(); password && !password->empty())
         dmSetString(key_admin_password, password->c_str());
+    return result;
 }
 
 } // namespace vireo
