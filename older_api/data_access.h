@@ -1,9 +1,8 @@
 #pragma once
 
-// The data store as services see it that are written against the platform API: one read and one write call with
-// the kind of value as an argument, and an event channel on which a service hears of changes and which it waits
-// for together with its sockets. The `qvData` family answers platform result codes, the `qvNgData` family -1
-// with `errno`.
+// The data store for programs of the older API: one read and one write call with the kind of value as an argument, and an event
+// channel on which a program hears of changes and which it waits for together with its sockets. The `qvData` family answers
+// platform result codes, the `qvNgData` family -1 with `errno`.
 
 #include "datastore/typed_access.h"
 #include "older_api/resource.h"

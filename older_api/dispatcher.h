@@ -1,7 +1,7 @@
 #pragma once
 
-// One task that serves many descriptors. A service registers a handler for each of them, and calls `handleEvents` for ever:
-// each call waits once, and tells the handlers whose descriptors are ready.
+// One task that serves many descriptors, for programs of the older API. A program registers a handler for each of them, and calls
+// `handleEvents` for ever: each call waits once, and tells the handlers whose descriptors are ready.
 //
 //     class Server : public Application {
 //         void run() override {

@@ -1,7 +1,7 @@
 #pragma once
 
-// How services print: a job stream is one open printer channel, as a resource that a service waits for together
-// with its sockets. A job goes like this:
+// How programs of the older API print: a job stream is one open printer channel, as a resource that a program waits for together
+// with its sockets. Services print with a `PrintJob` instead (printerlink/print_job.h). A job goes like this:
 //
 //     qvJobStreamOpen(&job, job_stream_print);
 //     ... wait until it is ready for writing: jobs of others come first ...

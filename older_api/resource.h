@@ -1,7 +1,7 @@
 #pragma once
 
-// Waiting for many things at once. Sockets, job streams, event channels and timers are resource records; a service
-// gathers its records in a wait handle and blocks on all of them with one call.
+// Waiting for many things at once, for programs of the older API. Sockets, job streams, event channels and timers are resource
+// records; a program gathers its records in a wait handle and blocks on all of them with one call.
 //
 //     qvHandleCreate(&handle);
 //     qvHandleAddResourceMode(handle, socket, qv_read);
