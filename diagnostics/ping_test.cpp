@@ -1,6 +1,6 @@
-#include "datastore/dm.h"
 #include "diagnostics/ping.h"
 
+#include "datastore/dm.h"
 #include "diagnostics/settings.h"
 #include "platform/task.h"
 #include "tests/support/network/frames.h"

@@ -1,8 +1,8 @@
 // Every keyword of telnet and of the parameter file, with what people read about it. The order is that of the screens.
 
-#include "datastore/log/logging_manager.h"
 #include "line/keywords.h"
 
+#include "datastore/log/logging_manager.h"
 #include "net/ipconfig/capabilities.h"
 #include "printsvc/print_statistics.h"
 #include "settings/access.h"

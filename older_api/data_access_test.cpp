@@ -1,6 +1,6 @@
-#include "datastore/test_store.h"
 #include "older_api/data_access.h"
 
+#include "datastore/test_store.h"
 #include "platform/errors.h"
 
 #include <gtest/gtest.h>

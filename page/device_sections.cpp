@@ -1,8 +1,8 @@
 // What the page tells about the device itself and its addresses.
 
-#include "datastore/dm.h"
 #include "page/sections.h"
 
+#include "datastore/dm.h"
 #include "datastore/status_list.h"
 #include "net/drivers/port_control.h"
 #include "net/ipconfig/device_facts.h"

@@ -1,8 +1,8 @@
 // What the page tells about NetWare, AppleTalk and DLC/LLC. Each section is there when its protocol is.
 
-#include "datastore/dm.h"
 #include "page/sections.h"
 
+#include "datastore/dm.h"
 #include "printsvc/netware/queue_server.h"
 #include "printsvc/netware/status.h"
 #include "settings/appletalk.h"

@@ -1,8 +1,8 @@
 // The firewall's lists: which services are open, and the rules in force. They are as long as they are.
 
-#include "datastore/dm.h"
 #include "page/sections.h"
 
+#include "datastore/dm.h"
 #include "policy/policy_tables.h"
 #include "texts/utf8.h"
 

@@ -1,8 +1,8 @@
 // What the pages tell about the device's security. Secrets are never on them, only whether they are set.
 
-#include "datastore/dm.h"
 #include "page/sections.h"
 
+#include "datastore/dm.h"
 #include "datastore/tm.h"
 #include "net/ipconfig/host_access.h"
 #include "net/sockets/address_text.h"

@@ -1,10 +1,10 @@
-#include "printsvc/print_settings.h"
 #include "printsvc/raw_port.h"
 
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/manager.h"
 #include "net/ipconfig/parameters.h"
 #include "printerlink/test_printer.h"
+#include "printsvc/print_settings.h"
 #include "printsvc/print_statistics.h"
 #include "printsvc/test_client.h"
 #include "security/password_store.h"

@@ -1,6 +1,6 @@
-#include "datastore/dm.h"
 #include "discovery/mdns/mdns.h"
 
+#include "datastore/dm.h"
 #include "datastore/log/log.h"
 #include "net/ipconfig/device_facts.h"
 #include "printerlink/languages.h"

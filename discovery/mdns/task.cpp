@@ -1,7 +1,7 @@
-#include "datastore/dm.h"
 #include "discovery/mdns/mdns.h"
 
 #include "datastore/crypto.h"
+#include "datastore/dm.h"
 #include "datastore/log/log.h"
 #include "datastore/waiter.h"
 #include "net/ipconfig/device_facts.h"

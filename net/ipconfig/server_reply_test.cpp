@@ -1,6 +1,4 @@
 #include "net/ipconfig/server_reply.h"
-#include "settings/dhcp.h"
-#include "settings/printing.h"
 
 #include "datastore/nm.h"
 #include "net/ipconfig/addresses.h"
@@ -8,6 +6,8 @@
 #include "platform/alarm.h"
 #include "platform/bytes.h"
 #include "platform/task.h"
+#include "settings/dhcp.h"
+#include "settings/printing.h"
 #include "tests/support/network/ip_manager.h"
 
 #include <gtest/gtest.h>

@@ -1,10 +1,10 @@
 // What clients may send to the data service: requests, and the tickets within them. The first byte chooses.
 
-#include "datastore/dm.h"
 #include "webservices/data/device_data.h"
 #include "webservices/data/operations.h"
 
 #include "board/kernel/kernel.h"
+#include "datastore/dm.h"
 #include "datastore/nm.h"
 #include "platform/alarm.h"
 #include "policy/policy.h"

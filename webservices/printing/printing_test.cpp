@@ -1,5 +1,3 @@
-#include "printsvc/print_settings.h"
-#include "security/password_store.h"
 #include "webservices/printing/printing.h"
 
 #include "net/ipconfig/host_access.h"
@@ -7,8 +5,10 @@
 #include "net/ipconfig/parameters.h"
 #include "printerlink/pjl_app.h"
 #include "printerlink/test_printer.h"
+#include "printsvc/print_settings.h"
 #include "printsvc/print_statistics.h"
 #include "printsvc/test_client.h"
+#include "security/password_store.h"
 #include "settings/addresses.h"
 #include "settings/names.h"
 #include "settings/printing.h"
