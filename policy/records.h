@@ -100,6 +100,9 @@ enum PmError : int {
     pm_error_rule_set = 0x20000100
 };
 
+// They are in the first rows of their table, and have the lowest orders. The others are behind them and above.
+inline constexpr int pm_default_rules = 2;
+
 const PmService& pmGetDefaultService(); // the free rows
 const PmIpId& pmGetDefaultIpId();
 inline constexpr PmRule free_rule{pm_unused, pm_free_state, pm_free_row, 0, pm_none, pm_none, pm_none};

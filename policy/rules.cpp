@@ -7,8 +7,6 @@
 
 namespace vireo {
 
-constexpr int first_user_rule = 2; // behind the default rules
-
 int pmAddRuleTemplate(TmSession session, int row, uint32_t kind, uint32_t action) {
     if (row < 0 || row >= pm_rule_rows || (kind != 1 && kind != 2 && kind != pm_free_row)) return -1;
     return writeRow(session, key_policy_rules, row, kind == pm_free_row ? free_rule : defaultRule(kind, action))
@@ -66,7 +64,7 @@ int pmDeleteRule(TmSession session, uint32_t order) {
     if (isAbandoned<PmServicePolicy>(session, key_service_templates, gone.services, rules, &PmRule::services) &&
         pmDeleteTemplateByIndex(key_service_templates, gone.services, session) < 0)
         return -1;
-    const bool was_last = rules[first_user_rule].action == pm_unused;
+    const bool was_last = rules[pm_default_rules].action == pm_unused;
     return !was_last || writeWord(session, key_policy_state, 0) ? 0 : -1;
 }
 

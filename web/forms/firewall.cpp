@@ -24,7 +24,7 @@ static constexpr char main_page[] = "/ipsec_main.htm";
 
 std::vector<PmRule> userRules(TmSession session) {
     std::vector<PmRule> rules;
-    for (int row = first_rule_row; row < pm_rule_rows; ++row) {
+    for (int row = pm_default_rules; row < pm_rule_rows; ++row) {
         PmRule rule;
         if (readRow(session, key_policy_rules, row, &rule) && rule.kind == pm_user_defined)
             rules.push_back(rule);
@@ -38,7 +38,7 @@ bool stageRules(SessionValues& session, std::vector<PmRule> rules, uint32_t defa
     for (int i = 0; i < most_rules; ++i) {
         PmRule& rule = rules[static_cast<size_t>(i)];
         if (rule.kind == pm_user_defined) rule.order = static_cast<uint32_t>(pm_rule_rows - i);
-        if (!writeRow(session.handle(), key_policy_rules, first_rule_row + i, rule)) return false;
+        if (!writeRow(session.handle(), key_policy_rules, pm_default_rules + i, rule)) return false;
     }
     return pmAddRuleTemplate(session.handle(), 0, 1, default_action) == 0 &&
            pmAddRuleTemplate(session.handle(), 1, 2, default_action) == 0 &&

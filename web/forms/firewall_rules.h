@@ -12,7 +12,7 @@
 
 namespace vireo {
 
-inline constexpr int first_rule_row = 2, most_rules = pm_rule_rows - first_rule_row; // behind the default rules
+inline constexpr int most_rules = pm_rule_rows - pm_default_rules;
 
 std::vector<PmRule> userRules(TmSession session);
 uint32_t defaultAction(); // for what no rule speaks of: pm_allow or pm_drop

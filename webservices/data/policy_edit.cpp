@@ -209,7 +209,7 @@ void PolicyEdit::storeRule(const NamedRule& given) {
     PmRule record = given.rule;
     if (record.kind == 1 || record.kind == 2 || record.kind == default_rule_kind) return;
     const std::string number = std::to_string(record.order);
-    record.order += default_rules;
+    record.order += pm_default_rules; // clients count without the default rules
     record.addresses = rowOf(address_rows_, given.addresses);
     record.services = rowOf(template_rows_, given.services);
     store(key_policy_rules, record, "rule", number);

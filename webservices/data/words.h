@@ -9,7 +9,6 @@ namespace vireo {
 inline constexpr ValueName switch_words[] = {{"enabled", 1}, {"disabled", 0}};
 inline constexpr ValueName rule_state_words[] = {{"enabled", 0}, {"disabled", 1}, {"none", 2}};
 inline constexpr uint32_t default_rule_kind = 4; // of clients; the records have two, 1 and 2
-inline constexpr uint32_t default_rules = 2;     // clients count the others from 1, the records behind these
 inline constexpr ValueName rule_kind_words[] = {{"custom", 0x20000000},
                                                 {"default", default_rule_kind},
                                                 {"default", 1},
