@@ -87,13 +87,10 @@ std::string textOf(const char (&field)[size]) {
 }
 
 bool tcpTftpPeripheralUpgrade() {
-    struct {
-        char model[80], revision[9], file[65];
-    } wanted;
-    static_assert(sizeof wanted == 154);
+    PeripheralUpgrade wanted;
     if (dmGetStruct(key_peripheral_upgrade, &wanted) < 0 || !wanted.file[0]) return true;
     waitUntilBPReady();
-    if (!printerHas({1, 1, 18, 6}, textOf(wanted.model)) || !printerHas({1, 1, 3, 6}, textOf(wanted.revision)))
+    if (!printerHas({1, 1, 18, 6}, textOf(wanted.model)) || !printerHas({1, 1, 3, 6}, textOf(wanted.version)))
         return true;
     return tcpTftpTransferFile(textOf(wanted.file), "octet");
 }
@@ -130,10 +127,10 @@ void tcpTftpUpgrade(const std::string& text) {
 } // namespace
 
 void followUpFile() {
-    if (const std::string upgrade = key_upgrade.get(); !upgrade.empty()) tcpTftpUpgrade(upgrade);
-    char file[154] = {};
-    dmGetStruct(key_peripheral_upgrade, file, sizeof file);
-    const bool is_for_printer = !key_parameter_file.get().empty() || file[89];
+    if (const std::string text = key_upgrade.get(); !text.empty()) tcpTftpUpgrade(text);
+    PeripheralUpgrade upgrade{};
+    dmGetStruct(key_peripheral_upgrade, &upgrade);
+    const bool is_for_printer = !key_parameter_file.get().empty() || upgrade.file[0];
     if (is_running || !is_for_printer) return;
     is_running = taskSpawn("tPeripheralUpgrade", 70, 0, 0x10000, tftpPeripheralUpgrade) != -1;
     if (!is_running) logError(report_no_task, "no task to send the printer its file");

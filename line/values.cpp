@@ -265,9 +265,6 @@ int getClientId(TmSession session, Key key, std::string* text, int index) {
 }
 
 // New firmware for the printer: "model" "version" "file", with the quotes.
-struct PeripheralUpgrade {
-    char model[80], version[9], file[65];
-};
 int setPeripheralUpgrade(TmSession session, Key key, std::string_view text, int index) {
     PeripheralUpgrade upgrade{};
     const auto take = [&text](char* field, size_t size) {

@@ -12,8 +12,13 @@ inline constexpr Setting<bool> key_telnet_enabled{0x88012007};
 enum FileAttribute : uint32_t { file_and_people, people_only, file_only };
 inline constexpr Setting<FileAttribute> key_file_attribute{0x08012016};
 inline constexpr Setting<std::string> key_upgrade{0x18012017};   // the card's new firmware: server and file
-inline constexpr Key key_peripheral_upgrade = 0x10012024;        // the printer's
+inline constexpr Key key_peripheral_upgrade = 0x10012024;        // the printer's: a `PeripheralUpgrade`
 inline constexpr Setting<bool> key_fetch_bootp_file{0x88012103}; // also when BOOTP names the file
+
+struct PeripheralUpgrade { // zero-terminated texts
+    char model[80], version[9], file[65];
+};
+static_assert(sizeof(PeripheralUpgrade) == 154);
 
 inline constexpr Setting<bool> key_security_reset{0x08011044};
 
