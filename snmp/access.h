@@ -8,8 +8,6 @@
 
 namespace vireo {
 
-int createAccessSettings(); // start-up only
-
 bool admitsCommunity(const snmp::Packet& packet); // of version 1 and 2c
 bool admitsSender(const snmp::Packet& packet);    // of version 3
 

@@ -341,9 +341,6 @@ int errorStatus(EwsContext* context) {
 std::string errorReason(EwsContext* context) {
     return ztwebGetNlsStr(context, failureOf(context).reason);
 }
-bool hasSignedOut(EwsContext* context) {
-    return stateOf(context).signs_out;
-}
 
 // ---------------------------------------------------------------------------------------------------------- languages
 

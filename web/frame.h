@@ -75,7 +75,6 @@ std::string nextPage(http::EwsContext* context);
 // Errors
 int errorStatus(http::EwsContext* context);
 std::string errorReason(http::EwsContext* context);
-bool hasSignedOut(http::EwsContext* context);
 
 // The language selector
 bool languageRow(http::EwsContext* context);
