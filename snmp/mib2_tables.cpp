@@ -330,16 +330,16 @@ bool findOldNeighbour(M2Search search, Arcs& index, Columns& columns) {
 
 // A neighbour's station can be set, and its entry be forgotten.
 bool changeNeighbour(const Change& change) {
-    constexpr uint32_t station = 2;
+    constexpr uint32_t station_column = 2, first_type = 2, last_type = 4; // the first: forget it
     M2IpAtransEntry entry{.interface_index = change.index[0],
                           .address = addressAt(change.index, change.index.size() - sizeof(uint32_t))};
     if (m2IpAtransTblEntryGet(M2Search::exact, &entry) != 0) return false;
-    if (change.column == station) {
+    if (change.column == station_column) {
         if (change.value.length != mac_length) return false;
         std::copy_n(change.value.octets, mac_length, entry.station);
     } else {
         entry.type = static_cast<uint32_t>(change.value.integer);
-        if (entry.type < 2 || entry.type > 4) return false;
+        if (entry.type < first_type || entry.type > last_type) return false;
     }
     if (change.is_made) changeOnCommit(change.packet, [entry] { m2IpAtransTblEntrySet(entry); });
     return true;

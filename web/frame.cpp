@@ -143,8 +143,9 @@ std::string refreshAddress(EwsContext* context) {
     return address.empty() ? "" : "; url=" + address;
 }
 
-// The page then has its address alone in the browser's history: that of the form, which leads back to it. The answer itself cannot be
-// somewhere else, since what was changed may take the card off the network, or ask for another password.
+// The browser's history then keeps the page's address without what was sent: "Back" loads the form anew. The usual way, to send the
+// browser on to a page with the answer, is not open here: what was changed may take the card off the network, or ask for another
+// password.
 bool answersForm(EwsContext* context) {
     return ewsContextMethod(context) == Method::post;
 }

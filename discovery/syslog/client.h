@@ -69,8 +69,8 @@ private:
     bool knows_languages_ = false; // whether some are missing
     std::string last_[most_ports]; // for each printer port, to leave out repetitions
     std::deque<std::string> stSysLogMsg_;
-    uint64_t started_ = 0, minute_ = 0;                         // in ticks; in minutes since
-    uint32_t messages_this_minute_ = 0, caused_by_anybody_ = 0; // the latter are a part of the former
+    uint64_t started_ = 0, minute_ = 0; // in ticks; in minutes since
+    uint32_t messages_this_minute_ = 0, caused_by_anybody_ = 0;
     SyslogCounters counters_;
 };
 
