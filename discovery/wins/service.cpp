@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <utility>
+#include <vector>
 
 namespace vireo {
 
@@ -73,7 +74,7 @@ private:
     WinsOperation operation_ = wins_registration;
     bool uses_secondary_ = false, is_registered_ = false;
     int requests_ = 0;
-    std::optional<uint16_t> xid_; // of the request that awaits its answer
+    std::vector<uint16_t> xids_; // of the latest requests, which ask the same: any answer counts
     uint32_t ttl_ = 0;
     Request last_;
     std::string registered_name_;
@@ -123,6 +124,7 @@ void WinsService::send(const std::string& message, const sockaddr_in& to) {
 // -------------------------------------------------------------------------------------------------------- registration
 
 void WinsService::beginRegistration() {
+    xids_.clear();
     requests_ = 0;
     operation_ = wins_registration;
     if (key_wins_registration.get()) nameSendRequestPkt();
@@ -135,8 +137,9 @@ void WinsService::nameSendRequestPkt() {
     const Request request{.own = own.address, .server = server, .name = own.name};
     if (request == last_ && own.name == registered_name_) return;
     last_ = request;
-    xid_ = static_cast<uint16_t>(randomBelow(0x10000) + 256 * own.mac[5]);
-    send(winsRequest(*xid_, operation_, own), ipv4Address(server, wins_port));
+    xids_.push_back(static_cast<uint16_t>(randomBelow(0x10000) + 256 * own.mac[5]));
+    if (xids_.size() > most_requests) xids_.erase(xids_.begin());
+    send(winsRequest(xids_.back(), operation_, own), ipv4Address(server, wins_port));
     if (operation_ == wins_registration && requests_ == 0) {
         cancelTimers();
         registered_name_.clear();
@@ -176,7 +179,7 @@ void WinsService::winsHandleWatchDog() {
 }
 
 void WinsService::processResponsePkt(const WinsMessage& response, const sockaddr_in& from) {
-    if (response.xid != xid_ || from.sin_addr != last_.server) return;
+    if (std::ranges::find(xids_, response.xid) == xids_.end() || from.sin_addr != last_.server) return;
     if (response.operation == wins_wait) {
         cancelTimers();
         wack_.setAfter(std::clamp(response.ttl, shortest_wait, longest_wait) * second);
@@ -184,7 +187,7 @@ void WinsService::processResponsePkt(const WinsMessage& response, const sockaddr
     if (response.operation != wins_registration_answer) return;
 
     cancelTimers();
-    xid_.reset();
+    xids_.clear();
     requests_ = 0;
     const std::string name = last_.name.substr(0, last_.name.find_last_not_of(std::string_view(" \0", 2)) + 1);
     const std::string server = dottedForm(from.sin_addr);
