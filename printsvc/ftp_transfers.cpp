@@ -16,9 +16,7 @@ namespace vireo {
 namespace {
 
 constexpr int piece = 64240, ticks_of_patience = 100; // others print before a job that waits longer
-constexpr char lost[] = "Data connection error.", lost_reason[] = "unknown error",
-               idle_reason[] = "idle timeout", printer_reason[] = "peripheral error",
-               reset_reason[] = "local application reset";
+constexpr char lost[] = "Data connection error.";
 
 // In one word, the worst first.
 constexpr struct {
@@ -89,12 +87,12 @@ const char* FtpSession::receiveJob(PrintJob& job, std::vector<std::string>& stat
         if (!isFtpEnabled() || key_link_state.get() != link_ready || !job.serve(waiter_)) {
             data_.abort();
             reply(426, lost);
-            return isFtpEnabled() ? printer_reason : reset_reason;
+            return isFtpEnabled() ? reason_printer : reason_reset;
         }
         job.forgetAnswer(); // the protocol has no way to pass it on
         if (const Interruption why = interruption(end); why != Interruption::none) {
             replyTo(why, "Data connection time out");
-            return why == Interruption::timed_out ? idle_reason : lost_reason;
+            return why == Interruption::timed_out ? reason_idle : reason_unknown;
         }
         if (has_ended || !waiter_.canRead(data_.descriptor())) continue;
         last_data = tick64Get();
@@ -109,7 +107,7 @@ const char* FtpSession::receiveJob(PrintJob& job, std::vector<std::string>& stat
         } else if (!wouldBlock()) {
             data_.abort();
             reply(426, lost);
-            return lost_reason;
+            return reason_unknown;
         }
     }
     return nullptr;

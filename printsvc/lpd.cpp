@@ -22,8 +22,6 @@ namespace {
 constexpr int most_waiting = 8, most_commands = 8, // clients whose command is still to come
     backlog = 23;
 constexpr char accepted[] = {0};
-constexpr char local_reset[] = "local application reset", error_of_printer[] = "peripheral error",
-               reason_request[] = "job removed by its sender";
 
 enum Command : char { print_waiting = 1, receive_job = 2, short_state = 3, long_state = 4, remove_jobs = 5 };
 
@@ -96,7 +94,7 @@ void LpdService::stop() {
     if (listener_ >= 0) close(std::exchange(listener_, -1));
     for (const auto& client : connections_)
         if (client->stage() != LpdConnection::Stage::draining)
-            client->abort(key_link_state.get() == link_ready ? local_reset : error_of_printer);
+            client->abort(key_link_state.get() == link_ready ? reason_reset : reason_printer);
 }
 
 int LpdService::count(LpdConnection::Stage stage) const {
@@ -202,7 +200,7 @@ void LpdService::remove(const LpdConnection& asker, const std::vector<std::strin
         bool is_meant = words.size() == 2 && client->hasTurn();
         for (size_t i = 2; i < words.size(); ++i)
             is_meant |= client->jobNumber() == words[i] || client->isJobOf(words[i]);
-        if (may && is_meant) client->abort(reason_request);
+        if (may && is_meant) client->abort(reason_removed);
     }
 }
 

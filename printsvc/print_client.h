@@ -12,6 +12,14 @@
 
 namespace vireo {
 
+// Why a client had to go. The log says it of each, and `reason_of_abort` of the last one.
+inline constexpr char reason_idle[] = "idle timeout";
+inline constexpr char reason_printer[] = "peripheral error";
+inline constexpr char reason_reset[] = "local application reset"; // also: the service ends
+inline constexpr char reason_refused[] = "not understood";
+inline constexpr char reason_removed[] = "job removed by its sender";
+inline constexpr char reason_unknown[] = "unknown error"; // of his connection
+
 class PrintClient {
 public:
     explicit PrintClient(int printer_port = 0) : printer_port_(printer_port) {}
@@ -27,7 +35,7 @@ public:
     void sent(int bytes);          // to us
     void heard(int bytes);         // from the printer
     void ends();                   // once for each that began
-    void ends(const char* reason); // because he had to, begun or not: for the log and the statistics
+    void ends(const char* reason); // because he had to, begun or not: one of those above
 
 private:
     int printer_port_;
