@@ -76,7 +76,7 @@ FtpServer::Place* FtpServer::findPlace() {
     return found == std::end(places_) ? nullptr : found;
 }
 
-// Who keeps us waiting goes.
+// Of the sessions whose time is up, the first one ends.
 bool FtpServer::makeRoom() {
     const auto due = [](const Place& place) {
         return place.session ? place.session->givesWayAt() : FtpSession::at_work;

@@ -34,11 +34,6 @@ const char* ftp_get_printer_state() {
     return state == std::end(printer_states) ? "ready" : state->word;
 }
 
-uint64_t idleDeadline(uint64_t since) {
-    const uint64_t seconds = key_idle_timeout.get();
-    return seconds ? since + seconds * static_cast<uint64_t>(sysClkRateGet()) : 0;
-}
-
 } // namespace
 
 // ---------------------------------------------------------------------------------------------------------------------------- print jobs
@@ -72,7 +67,7 @@ const char* FtpSession::receiveJob(PrintJob& job, std::vector<std::string>& stat
     for (bool has_ended = false; !job.isSent();) {
         const bool waits = printerWaitsForSomebody() || job.waitsForPrinter();
         if (!job.waitsForPrinter()) last_taken = tick64Get();
-        const uint64_t end = waits ? 0 : idleDeadline(last_data);
+        const uint64_t end = waits ? 0 : idleEnd(last_data);
         if (!has_ended && job.takesData()) waiter_.toRead(data_.descriptor());
         awaitCommands();
         waiter_.until(end);
@@ -166,7 +161,7 @@ void FtpSession::receiveFirmware(int device) {
     std::vector<char> buffer(piece);
     uint64_t last_data = tick64Get();
     for (;;) {
-        const uint64_t end = idleDeadline(last_data);
+        const uint64_t end = idleEnd(last_data);
         waiter_.toRead(data_.descriptor());
         awaitCommands();
         waiter_.until(end);

@@ -84,6 +84,11 @@ bool printerWaitsForSomebody() {
     return dmGetUint32D(key_printer_waits_for_paper, 0) || dmGetUint32D(key_printer_warms_up, 0);
 }
 
+uint64_t idleEnd(uint64_t since, int times) {
+    const uint64_t seconds = key_idle_timeout.get();
+    return seconds ? since + seconds * static_cast<uint64_t>(times * sysClkRateGet()) : 0;
+}
+
 uint64_t patienceForFirstWord() {
     return static_cast<uint64_t>(sysClkRateGet()) / 4;
 }

@@ -61,6 +61,10 @@ void closeAtOnce(int* connection); // with a reset, so that the client knows tha
 // time-outs anew when it is over.
 bool printerWaitsForSomebody();
 
+// The tick at which a client has to go who has been silent since that one, as `key_idle_timeout` says; 0: never. A service may give
+// him that time several times.
+uint64_t idleEnd(uint64_t since, int times = 1);
+
 // Who has his turn and says nothing for so many ticks lets others by. It takes nothing from him: he may still render his first page.
 uint64_t patienceForFirstWord();
 

@@ -64,9 +64,7 @@ void PrintPort::addTo(Waiter& waiter) const {
 }
 
 uint64_t PrintPort::idleEnd(uint64_t since, int times) const {
-    const uint64_t seconds = key_idle_timeout.get();
-    if (seconds == 0 || conditions_.timers_stand) return 0;
-    return since + seconds * static_cast<uint64_t>(times * sysClkRateGet());
+    return conditions_.timers_stand ? 0 : vireo::idleEnd(since, times);
 }
 
 uint64_t PrintPort::deadline() const {
