@@ -17,7 +17,6 @@ namespace vireo {
 
 namespace {
 
-constexpr uint32_t class_without_appletalk = 5, port_is_open = 6;
 constexpr int most_printers = 4;
 
 int printerCount() {
@@ -26,7 +25,7 @@ int printerCount() {
 }
 bool isAvailable() {
     for (int i = 0; i < printerCount(); ++i)
-        if (dmGetUint32D(key_printer_class, 0, i) == class_without_appletalk) return false;
+        if (dmGetUint32D(key_printer_class, 0, i) == class_without_legacy_protocols) return false;
     return true;
 }
 
@@ -66,7 +65,7 @@ uint64_t tickOf(uint64_t milliseconds) {
 // The network port has no link at first, and may lose it: what was sent then is sent again.
 void AppleTalkPrinting::followSwitches() {
     const bool may_run = mayRun();
-    if (may_run && !runs_ && dmGetUint32D(key_port_driver_state, 0) == port_is_open) {
+    if (may_run && !runs_ && dmGetUint32D(key_port_driver_state, 0) == mac_open) {
         runs_ = true;
         port_.enable(true);
         for (auto& printer : printers_)

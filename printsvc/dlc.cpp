@@ -23,7 +23,6 @@ namespace vireo {
 namespace {
 
 constexpr uint8_t print_sap = 0xB4;
-constexpr uint32_t class_without_llc = 5, port_is_open = 6;
 constexpr int seconds_to_hang_up = 10;
 
 constexpr PrintChannel::Control channel_settings[] = {{hlio_hold_channel, 1}};
@@ -34,7 +33,8 @@ uint32_t word(Key key) {
 }
 bool isAvailable() {
     uint32_t printer_class;
-    return dmGetUint32(key_printer_class, &printer_class) >= 0 && printer_class != class_without_llc;
+    return dmGetUint32(key_printer_class, &printer_class) >= 0 &&
+           printer_class != class_without_legacy_protocols;
 }
 
 class DlcPrint {
@@ -47,7 +47,7 @@ private:
     }
     bool mayListen() const {
         return mayUsePort() && word(key_llc_state) == 1 && word(key_link_state) == link_ready &&
-               word(key_port_driver_state) == port_is_open;
+               word(key_port_driver_state) == mac_open;
     }
 
     void onChange(const Notification& change);
@@ -194,7 +194,7 @@ void DlcPrint::onChange(const Notification& change) {
 
 void DlcPrint::followConditions() {
     key_llc_package.set(isAvailable() ? llc_available : llc_unavailable);
-    const bool link_is_lost = word(key_port_driver_state) != port_is_open;
+    const bool link_is_lost = word(key_port_driver_state) != mac_open;
     const bool may_go_on =
         mayListen() || (link_is_lost && host_ >= 0 && mayUsePort()); // the protocol finds out itself
     if (!may_go_on) abort();
@@ -204,8 +204,8 @@ void DlcPrint::followConditions() {
 void DlcPrint::showState() const {
     const LlcPrintState state = host_ >= 0       ? host_ended_ ? llc_print_finishes : llc_print_connected
                                 : listener_ >= 0 ? llc_print_listens
-                                : word(key_port_driver_state) == port_is_open ? llc_print_idle
-                                                                              : llc_print_no_cable;
+                                : word(key_port_driver_state) == mac_open ? llc_print_idle
+                                                                          : llc_print_no_cable;
     key_llc_print_state.set(state);
 }
 

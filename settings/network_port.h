@@ -8,9 +8,19 @@
 
 namespace vireo {
 
+// What the driver says. Services over IP follow `key_interface_state`.
+enum MacState : uint32_t {
+    mac_absent = 0,
+    mac_loading = 1,
+    mac_loaded = 2,
+    mac_open = 6,   // the link is up, and all traffic passes
+    mac_closed = 8, // also while the driver restarts
+    mac_guarded = 9 // the link is up, but only authentication frames pass
+};
+inline constexpr Key key_port_driver_state = 0x080C0004;
+
 inline constexpr Key key_port_count = 0x080C0000;
-inline constexpr Key key_port_type = 0x080C0001;         // 3 Ethernet, 12 wireless
-inline constexpr Key key_port_driver_state = 0x080C0004; // a MacState; services follow `key_interface_state`
+inline constexpr Key key_port_type = 0x080C0001;              // 3 Ethernet, 12 wireless
 inline constexpr Key key_port_mac_configuration = 0x080C0005; // 1 when the driver runs
 inline constexpr Key key_port_warning = 0x080C0006;           // status warning code: 14 link down
 inline constexpr Key key_port_factory_address = 0x100C0007;

@@ -46,6 +46,7 @@ inline constexpr Key key_job_name = 0x180B0017, key_job_source = 0x180B0018, key
 inline constexpr Key key_device_id = 0x180B001A;
 
 inline constexpr Key key_printer_class = 0x080B001C;
+inline constexpr uint32_t class_without_legacy_protocols = 5; // IPX, AppleTalk and DLC are off for it
 inline constexpr Key key_protocol_level = 0x080B001D;
 inline constexpr Key key_identified = 0x080B0020, key_identified_too = 0x080B0060;
 inline constexpr Key key_capability_1 = 0x080B0021, key_capability_2 = 0x080B0022;

@@ -9,15 +9,6 @@
 
 namespace vireo {
 
-enum MacState : uint32_t {
-    mac_absent = 0,
-    mac_loading = 1,
-    mac_loaded = 2,
-    mac_open = 6,   // the link is up, and all traffic passes
-    mac_closed = 8, // also while the driver restarts
-    mac_guarded = 9 // the link is up, but only authentication frames pass
-};
-
 enum MauType : uint16_t { // numbers of the MAU MIB
     mau_none = 0,
     mau_10_half = 10,

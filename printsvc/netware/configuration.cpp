@@ -365,9 +365,9 @@ private:
 
 // With a printer that does not print there is no NetWare at all.
 void ConfigurationManager::takeSwitches() {
-    constexpr uint32_t class_without_netware = 5, is_absent = 2;
+    constexpr uint32_t is_absent = 2;
     is_on_ = key_ipx_stack_state.find().value_or(1) == 1;
-    if (dmGetUint32D(key_printer_class, 0) != class_without_netware) return;
+    if (dmGetUint32D(key_printer_class, 0) != class_without_legacy_protocols) return;
     is_on_ = false;
     for (const Key package : {key_ipx_package, key_queue_server, key_remote_printer, key_direct_mode})
         dmSetUint32(package, is_absent);
