@@ -16,6 +16,10 @@ namespace vireo {
 int keepIpv4Settings(std::span<const SettingFacts> settings);
 const std::vector<Key>& ipv4Parameters(); // all of them
 
+// Names for the values of switches that are on at 0.
+inline constexpr ValueName off_is_1[] = {{"0", 0},       {"1", 1},  {"ENABLE", 0},
+                                         {"DISABLE", 1}, {"ON", 0}, {"OFF", 1}};
+
 uint32_t storedAddress(Key key); // what is in force, 0 when it cannot be read
 
 // What a 0 in the precedence table's place stands for.
