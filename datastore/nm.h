@@ -5,7 +5,7 @@
 // change queues one record:
 //
 //     int changes = open(nm_device, open_read_only);
-//     nmAddFilter(changes, key_idle_time_out);
+//     nmAddFilter(changes, key_idle_timeout);
 //     ... select ...
 //     for (Notification change; nmRead(changes, &change);) apply(change);
 

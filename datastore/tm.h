@@ -45,8 +45,7 @@ enum TmResult : int {
     tm_no_session = int(0x9000000F),
     tm_no_session_detail = int(0xA0000002), // the same in an `error` argument
     tm_write_failed = int(0xA000000A),
-    tm_precedence = int(
-        0xA000000C), // the key belongs to somebody of higher precedence; also: a mask does not go with its address
+    tm_precedence = int(0xA000000C),  // its owner ranks higher; also: a mask does not go with its address
     tm_bad_request = int(0xA000000D), // the session may not write; no entry of such a list
     tm_stack_failed = int(0xA000000E),
     tm_bad_index = int(0xA0000010),

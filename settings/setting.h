@@ -1,7 +1,7 @@
 #pragma once
 
-// A setting's name: its key together with the type of its value. The module that owns it declares it in its header, with one
-// line on what it means, and says all the rest in its table of facts (datastore/setting_facts.h):
+// A setting's name: its key together with the type of its value. It stands in the header of its topic beside this one, with a
+// line on what it means. Its owner says all the rest in a table of facts (datastore/setting_facts.h):
 //
 //     inline constexpr Setting<uint32_t> key_idle_timeout{0x8801102B}; // until a silent client loses the printer
 //

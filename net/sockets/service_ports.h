@@ -35,8 +35,8 @@ struct PortRange {
     uint32_t first = 0, last = 0; // 0 and 0: any port; without `last` a single one
 };
 
-inline constexpr PortRange ports_for_clients{49152,
-                                             65535}; // the stack gives one of them to a socket that names none
+// The stack gives one of them to a socket that names none.
+inline constexpr PortRange ports_for_clients{49152, 65535};
 
 struct UsedPorts {
     const char* name; // as rules call it; several records may share one
