@@ -7,6 +7,7 @@
 #include "net/ipconfig/host_access.h"
 #include "net/ipconfig/line_values.h"
 #include "settings/printing.h"
+#include "settings/snmp.h"
 #include "settings/snmp_traps.h"
 
 #include <algorithm>
@@ -75,7 +76,7 @@ static TrapDestination destinationFor(uint32_t address) {
         for (const TrapDestination& row : before)
             if (row.type == trap_to_ipv4 && row.address == address) return row;
     TrapDestination fresh{.type = trap_to_ipv4, .address = address, .port = trap_port};
-    std::strcpy(fresh.community, "kandor");
+    std::strcpy(fresh.community, default_community);
     return fresh;
 }
 

@@ -27,7 +27,8 @@ inline constexpr Setting<SnmpAccess> key_snmp_access{0x880A0025};
 inline constexpr Setting<std::string> key_set_community{0x980A0000}, key_get_community{0x980A0001};
 inline constexpr Setting<uint32_t> key_set_community_source{0x880A0013}, key_get_community_source{0x880A0014};
 inline constexpr uint32_t community_never_set = 1, community_set_by_snmp = 2; // of the sources
-inline constexpr Setting<bool> key_default_community_enabled{0x880A0031}; // "kandor", while no names are set
+inline constexpr Setting<bool> key_default_community_enabled{0x880A0031};     // while no names are set
+inline constexpr char default_community[] = "kandor";
 // For the maker's own programs: the default's rights
 inline constexpr Setting<std::string> key_internal_community{0x980A0048};
 inline constexpr Setting<bool> key_password_is_set_community{0x880A0041}; // the administrator's, copied

@@ -16,6 +16,5 @@ bool acceptsVersion3();
 
 std::string setCommunity(); // the real names
 std::string getCommunity();
-inline constexpr char default_community[] = "kandor";
 
 } // namespace vireo

@@ -11,7 +11,6 @@
 #include "settings/printing.h"
 #include "settings/snmp.h"
 #include "settings/web_services.h"
-#include "snmp/access.h"
 #include "snmp/agent.h"
 #include "snmp/private_values.h"
 

@@ -10,7 +10,7 @@
 #include "net/sockets/names.h"
 #include "settings/addresses.h"
 #include "settings/ipv6.h"
-#include "snmp/access.h"
+#include "settings/snmp.h"
 #include "snmp/printer_names.h"
 
 #include <algorithm>
