@@ -15,8 +15,6 @@ namespace vireo {
 
 namespace {
 
-constexpr uint32_t report_read_error = 0x1701053B, report_erase_error = 0x17010553;
-
 class BoardFlash final : public FlashMemory {
 public:
     BoardFlash(int sectors, int sector_size) : sectors_(sectors), sector_size_(sector_size) {}

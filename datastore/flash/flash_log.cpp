@@ -21,8 +21,7 @@ constexpr uint32_t checksum_size = 2;
 constexpr int32_t deleted = -1;
 
 constexpr uint32_t report_bad_checksum = 0x17010F18, report_copy_unreadable = 0x170102AA,
-                   report_read_error = 0x1701053B, report_erase_error = 0x17010553, report_no_room = 0x17010D32,
-                   report_records_too_large = 0x17010DA3;
+                   report_no_room = 0x17010D32, report_records_too_large = 0x17010DA3;
 
 } // namespace
 

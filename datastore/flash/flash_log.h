@@ -37,6 +37,9 @@ struct FlashRecord {
     int32_t size = 0;
 };
 
+// Reports of a flash that does not work
+inline constexpr uint32_t report_read_error = 0x1701053B, report_erase_error = 0x17010553;
+
 class FlashLog {
 public:
     // `report` hears of everything that went wrong, once: a code word and what it means.
