@@ -23,7 +23,7 @@ namespace vireo {
 
 namespace {
 
-constexpr LogCode report_no_task = 0x4C010001;
+constexpr LogCode report_no_task = 0x2E010102;
 constexpr uint32_t fetch_now = 4;
 constexpr size_t largest_address = 128, longest_name = 65;
 

@@ -18,7 +18,7 @@ namespace {
 
 constexpr int longest_password = 16, seed_size = 64, key_size = 32;
 constexpr int clear_size = 31, encrypted_size = 32; // padding makes the difference
-constexpr uint32_t report_unreadable = 0x4C010001, report_not_kept = 0x4C010002;
+constexpr LogCode report_unreadable = 0x5C000D93, report_not_kept = 0x5C000D94;
 bool is_restoring = false;
 
 bool isEmpty(const uint8_t* bytes, size_t size) {
