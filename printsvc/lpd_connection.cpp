@@ -138,6 +138,7 @@ void LpdConnection::wait(const LpdQueue& queue) {
 void LpdConnection::begin() {
     client_.begins();
     stage_ = Stage::printing;
+    line_seconds_ = usual_line_seconds;
     line_.clear();
     restartTimer();
     send(accepted);
