@@ -48,7 +48,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
             : "";
     file.append(reinterpret_cast<const char*>(data) + 2, size - 2);
 
-    const auto yes = [] { return true; }, no = [] { return false; };
+    const auto yes = [] { return true; };
+    const auto no = [] { return false; };
     FirmwareReceiver receiver(data[0] & unverified ? +no : +yes, yes);
     for (int pass = data[0] & sent_twice ? 0 : 1; pass < 2; ++pass) {
         const size_t end = pass == 0 ? file.size() / 2 : file.size();
