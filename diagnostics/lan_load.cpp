@@ -90,7 +90,7 @@ private:
 
     // Within a second. An earlier frame that was given up does not count.
     static bool comesBack(int test, const std::vector<uint8_t>& frame) {
-        const uint64_t end = tick64Get() + uint64_t(sysClkRateGet());
+        const uint64_t end = tickIn(1);
         while (tick64Get() < end) {
             fd_set readable;
             FD_SET(test, &readable);

@@ -35,10 +35,9 @@ struct Options {
 };
 
 Options readOptions() {
-    const auto ticks = [](uint32_t seconds) { return uint64_t(seconds) * uint64_t(sysClkRateGet()); };
     Options options{.size = int(key_ping_size.get()),
                     .count = int(key_ping_count.get()),
-                    .timeout = ticks(key_ping_timeout.get())};
+                    .timeout = ticksOf(key_ping_timeout.get())};
     options.target.is_ipv6 = key_ping_uses_ipv6.get();
     options.target.ipv4 = key_ping_address.get();
     options.name = options.target.is_ipv6 ? key_ping_ipv6_address.get() : dottedForm(options.target.ipv4);
@@ -134,7 +133,7 @@ std::vector<PingResult> pingAll(const Options& options, const std::function<bool
     if (!ping.isOpen()) logError(report_no_socket, "no ping: there is no socket for it");
     Waiter waiter{key_diagnostics_command};
     while (ping.isOpen() && int(results.size()) < options.count && !stopped()) {
-        const uint64_t next = tick64Get() + uint64_t(sysClkRateGet());
+        const uint64_t next = tickIn(1);
         const std::optional<PingResult> result = ping.send(options.size, options.timeout, waiter, stopped);
         if (!result) break;
         results.push_back(*result);

@@ -34,14 +34,10 @@ int failWith(int error) {
     return -1;
 }
 
-uint64_t ticksFromNow(int seconds) {
-    return tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
-}
-
 // No settings are written while the flash is. What was changed before is saved.
 bool holdSettings() {
     Waiter changes{cKeyDmNvramAccessControl};
-    const uint64_t end = ticksFromNow(hold_seconds);
+    const uint64_t end = tickIn(hold_seconds);
     if (dmSaveNow() != 0) logError(report_settings, "the settings could not be saved before the download");
     dmSetUint32(cKeyDmNvramAccessControl, dm_access_erase);
     while (tick64Get() < end) {
@@ -79,7 +75,7 @@ bool needsSignatures() {
     if (stops_web) key_web_enabled.set(false);
     key_download_pending.set(true);
     Waiter answer{key_download_pending};
-    for (const uint64_t end = ticksFromNow(panel_seconds); key_download_pending.get() && tick64Get() < end;) {
+    for (const uint64_t end = tickIn(panel_seconds); key_download_pending.get() && tick64Get() < end;) {
         answer.until(end);
         answer.wait();
         for (Notification change; answer.next(&change);) {

@@ -18,15 +18,11 @@ namespace {
 
 constexpr int silence_seconds = 90, retry_seconds = 2;
 
-uint64_t ticksFromNow(int seconds) {
-    return tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
-}
-
 // False when nothing comes for too long.
 bool waitFor(int descriptor) {
     Waiter waiter;
     waiter.toRead(descriptor);
-    waiter.until(ticksFromNow(silence_seconds));
+    waiter.until(tickIn(silence_seconds));
     waiter.wait();
     return waiter.canRead(descriptor);
 }
@@ -118,7 +114,7 @@ public:
 
     const char* name() const override { return "TCP Download"; }
     bool open(Patience patience) override {
-        const uint64_t end = ticksFromNow(silence_seconds);
+        const uint64_t end = tickIn(silence_seconds);
         while (!connect()) {
             if (patience == Patience::none || tick64Get() > end) return false;
             taskDelay(retry_seconds * sysClkRateGet());

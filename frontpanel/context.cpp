@@ -32,7 +32,7 @@ bool MenuContext::enableReadWrite() {
     int error = 0;
     Waiter waiter{loamKeyTMSessionStatus};
     TmSession session = tmOpenSession(source_front_panel | session_read_write, &error);
-    for (const uint64_t end = tick64Get() + 3 * uint64_t(sysClkRateGet()); !session && tick64Get() < end;) {
+    for (const uint64_t end = tickIn(3); !session && tick64Get() < end;) {
         waiter.until(end);
         waiter.wait();
         for (Notification change; waiter.next(&change);) {

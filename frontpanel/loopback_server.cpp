@@ -10,7 +10,7 @@ namespace vireo {
 // ------------------------------------------------------------------------------------------------------------ sessions
 
 static uint64_t endOfPatience() {
-    return tick64Get() + uint64_t(session_patience) * uint64_t(sysClkRateGet());
+    return tickIn(session_patience);
 }
 
 uint32_t MenuSessions::open() {

@@ -95,7 +95,7 @@ public:
 
 private:
     // Only one session may write: whoever walks away from the panel must not keep all others out.
-    static uint64_t patience() { return uint64_t(session_patience) * uint64_t(sysClkRateGet()); }
+    static uint64_t patience() { return ticksOf(session_patience); }
 
     void linkIsGone() {
         menu_.close();

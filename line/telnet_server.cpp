@@ -60,7 +60,7 @@ public:
     // To another administrator: programs that only connect, and who does not get past the password, keep nobody out.
     bool givesWay() const {
         constexpr uint64_t seconds = 10;
-        return !works_ && tick64Get() - since_ >= seconds * static_cast<uint64_t>(sysClkRateGet());
+        return !works_ && tick64Get() - since_ >= ticksOf(seconds);
     }
     void hangUp() { shutdown(socket_, shut_both); } // its task hears of it where it waits, for a key or to send
 
@@ -84,8 +84,7 @@ void Connection::flush() {
 }
 
 int Connection::key(uint32_t seconds) {
-    const uint64_t deadline =
-        seconds ? tick64Get() + uint64_t{seconds} * static_cast<uint64_t>(sysClkRateGet()) : 0;
+    const uint64_t deadline = seconds ? tickIn(seconds) : 0;
     for (;;) {
         while (next_ < count_) {
             const int key = protocol_.decode(received_[next_++], &waiting_);

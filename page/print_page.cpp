@@ -51,7 +51,7 @@ public:
         if (ioctl(channel_, hlio_end_of_job) < 0) return false;
         ended_ = true;
         for (uint64_t deadline = tick64Get() + patience; tick64Get() < deadline;) {
-            waiter_.until(std::min(deadline, tick64Get() + uint64_t(sysClkRateGet())));
+            waiter_.until(std::min(deadline, tickIn(1)));
             if (!wait()) return finished_;
             if (dmGetUint32D(key_printer_waits_for_paper, 0)) deadline = tick64Get() + patience;
         }

@@ -139,6 +139,12 @@ inline constexpr int longest_wait = 0x70000000;         // ticks: about 217 days
 int ticksIn(int64_t seconds, int64_t microseconds = 0); // at most `longest_wait`
 uint32_t tickGet();
 uint64_t tick64Get();
+inline uint64_t ticksOf(uint64_t seconds) {
+    return seconds * static_cast<uint64_t>(sysClkRateGet());
+}
+inline uint64_t tickIn(uint64_t seconds) { // the tick so many seconds from now, as a `Waiter` wants it
+    return tick64Get() + ticksOf(seconds);
+}
 
 void taskLibInit(); // start-up only
 

@@ -165,7 +165,7 @@ bool PjlApp::channelWritable() {
     if (finished_) return false;
     phantom_sent_ = outstanding_ = true;
     wants_write_ = false;
-    answers_until_ = tick64Get() + uint64_t(ticksIn(seconds_for_answer));
+    answers_until_ = tickIn(seconds_for_answer);
     return true;
 }
 

@@ -143,7 +143,7 @@ void DlcPrint::serveJob(const Waiter& waiter) {
     if (!job_.isPrinted() || !job_.answer().empty()) return;
     if (hang_up_at_ == 0) {
         shutdown(host_, shut_write);
-        hang_up_at_ = tick64Get() + uint64_t(ticksIn(seconds_to_hang_up));
+        hang_up_at_ = tickIn(seconds_to_hang_up);
     }
     if (!host_ended_ && tick64Get() < hang_up_at_) return;
     job_.close();

@@ -15,10 +15,6 @@ constexpr int listing_size = 64240;
 constexpr int accept_seconds = 60, connect_seconds = 60, retry_seconds = 5, bind_attempts = 11;
 constexpr int no_connection = 425, no_port = 426;
 
-uint64_t ticksFromNow(int seconds) {
-    return tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
-}
-
 void prepare(int connection) {
     setNonBlocking(connection);
     setsockopt(connection, socket_option::level, socket_option::keep_alive, 1);
@@ -42,7 +38,7 @@ bool connectTo(int connection, const sockaddr_storage& there) {
     if (errno != error_in_progress) return false;
     Waiter waiter;
     waiter.toWrite(connection);
-    waiter.until(ticksFromNow(connect_seconds));
+    waiter.until(tickIn(connect_seconds));
     waiter.wait();
     int error = -1, length = sizeof error;
     return waiter.canWrite(connection) &&
@@ -115,7 +111,7 @@ int FtpData::open() {
 int FtpData::accept() {
     std::erase(unused, this);
     Waiter waiter;
-    for (const uint64_t end = ticksFromNow(accept_seconds); tick64Get() < end;) {
+    for (const uint64_t end = tickIn(accept_seconds); tick64Get() < end;) {
         waiter.toRead(listener_);
         waiter.until(end);
         waiter.wait();

@@ -139,7 +139,7 @@ void FtpSession::download(const std::string& name) {
 
 // The card is about to go. A client that still had a connection then would wait for an answer until he gives up.
 void FtpSession::waitForGoodbye() {
-    const uint64_t end = tick64Get() + static_cast<uint64_t>(sysClkRateGet());
+    const uint64_t end = tickIn(1);
     while (!ends_ && tick64Get() < end) {
         if (takeLine()) {
             if (strcasecmp(line_.c_str(), "QUIT") == 0) quit("");

@@ -48,10 +48,6 @@ void setNonBlocking(int connection) {
     ioctl(connection, fio_no_wait, &on);
 }
 
-uint64_t inSeconds(int seconds) {
-    return tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
-}
-
 bool wouldBlock() {
     return errno == error_would_block || errno == error_again;
 }
@@ -224,7 +220,7 @@ bool ProxyConnection::connectTo(sockaddr_storage address) {
     if (!is_connected && errno == error_in_progress) {
         Waiter waiter;
         waiter.toWrite(connection);
-        waiter.until(inSeconds(patience));
+        waiter.until(tickIn(patience));
         waiter.wait();
         int error = 0, size = sizeof error;
         is_connected = waiter.canWrite(connection) &&
@@ -312,7 +308,7 @@ int ProxyConnection::judge(const ServerCertificate& certificate) const {
 
 bool ProxyConnection::shakeHands() {
     Waiter waiter;
-    for (const uint64_t end = inSeconds(patience); tick64Get() < end;) {
+    for (const uint64_t end = tickIn(patience); tick64Get() < end;) {
         const TlsStep step = tls_->handshake();
         if (!flush() || step == TlsStep::failed || step == TlsStep::closed) return false;
         if (step == TlsStep::done && tls_->output().empty()) return true;
@@ -400,7 +396,7 @@ void ProxyConnection::run() {
         if (!sendSome(application_, to_application_)) break;
     }
     // The last words of one side still reach the other.
-    for (const uint64_t end = inSeconds(patience); !to_application_.empty() && tick64Get() < end;) {
+    for (const uint64_t end = tickIn(patience); !to_application_.empty() && tick64Get() < end;) {
         waiter.toWrite(application_);
         waiter.until(end);
         waiter.wait();

@@ -162,7 +162,7 @@ void run() {
     if (!hasCertificate()) https.begin();
     // A key takes a moment, in which the card has better things to do while it starts.
     constexpr int patience = 60; // seconds without a network
-    const uint64_t latest = tick64Get() + static_cast<uint64_t>(patience * sysClkRateGet());
+    const uint64_t latest = tickIn(patience);
     bool is_pending = needsOwnCertificate();
     while (true) {
         const bool can_wait = dmGetUint32D(loamKeyTcpConfigTCPIPState, 0) == 0 && tick64Get() < latest;

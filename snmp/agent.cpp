@@ -249,7 +249,7 @@ void Agent::onChange(const Notification& change) {
     for (Port& port : ports_)
         port.failed = false;
     if (change.key == key_new_station_address) {
-        new_address_due_ = tick64Get() + static_cast<uint64_t>(sysClkRateGet());
+        new_address_due_ = tickIn(1);
         return;
     }
     Key acknowledgement = 0;

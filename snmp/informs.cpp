@@ -9,7 +9,7 @@
 namespace vireo {
 
 static uint64_t interval() {
-    return uint64_t{key_inform_interval.get()} * static_cast<uint64_t>(sysClkRateGet());
+    return ticksOf(key_inform_interval.get());
 }
 
 void Informs::add(const TrapReceiver& receiver, int32_t request_id, std::vector<uint8_t> message) {

@@ -240,7 +240,7 @@ std::string defaultName(const Value& address) {
 
 void restoreStationAddress() {
     constexpr int seconds = 900;
-    last_tick = tick64Get() + uint64_t{seconds} * static_cast<uint64_t>(sysClkRateGet());
+    last_tick = tickIn(seconds);
     uint8_t own[6], before[6];
     zsrFixupToBeDone = mfginfoGetMacAddr(own) == 0 &&
                        dmGetStruct(key_factory_address, before, sizeof before) >= 0 &&

@@ -62,7 +62,7 @@ int suspendUntilChange(EwsContext* context, Key key, int seconds) {
     if (ewsSuspend(context) != 0) return -1;
     EwaNetHandle* connection = ewsContextNetHandle(context);
     connection->waits_for = key;
-    connection->waits_until = tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
+    connection->waits_until = tickIn(seconds);
     web_server->followOnce(key);
     return 0;
 }

@@ -69,7 +69,7 @@ void run() {
             waiting_work.pop_front();
             work();
         }
-        waiter->until(tick64Get() + static_cast<uint64_t>(now_and_then * sysClkRateGet()));
+        waiter->until(tickIn(now_and_then));
         waiter->wait();
         for (Notification change; waiter->next(&change);) {
         }

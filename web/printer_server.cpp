@@ -87,8 +87,7 @@ PrinterServer* freest(uint16_t port) {
 
 bool hasJustFailed(const PrinterServer& server) {
     constexpr uint64_t seconds = 5;
-    return server.failed_at &&
-           tick64Get() - server.failed_at < seconds * static_cast<uint64_t>(sysClkRateGet());
+    return server.failed_at && tick64Get() - server.failed_at < ticksOf(seconds);
 }
 
 const char* forward(EwsContext* context, const char* url, PrinterServer& server) {

@@ -44,7 +44,7 @@ bool ask(int frames, const char* interface, DhcpMessage& request, int ticks) {
     const uint64_t end = tick64Get() + static_cast<uint64_t>(ticks);
     Waiter waiter;
     while (!task.stopping() && tick64Get() < end) {
-        if (!waiter.isReadable(frames, tick64Get() + static_cast<uint64_t>(sysClkRateGet()))) continue;
+        if (!waiter.isReadable(frames, tickIn(1))) continue;
         uint8_t record[2048];
         const CapturedFrame frame(record, read(frames, record, sizeof record));
         if (!frame.packet) continue;

@@ -42,8 +42,8 @@ bool listen(int device, int seconds) {
     Waiter waiter;
     for (int second = 0; second < seconds && !task.stopping(); ++second) {
         RarpAnswer answer;
-        if (waiter.isReadable(device, tick64Get() + static_cast<uint64_t>(sysClkRateGet())) &&
-            read(device, &answer, sizeof answer) > 0 && saveAnswer(answer))
+        if (waiter.isReadable(device, tickIn(1)) && read(device, &answer, sizeof answer) > 0 &&
+            saveAnswer(answer))
             return true;
     }
     return false;

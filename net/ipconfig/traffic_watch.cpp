@@ -46,7 +46,7 @@ void watch(const char* device, const CaptureFilter& filter, Wanted wanted, void 
     if (tcpGetFpDev(interface) == 0 && ioctl(frames, capture_attach, interface) == 0) {
         Waiter waiter;
         while (wanted()) {
-            if (!waiter.isReadable(frames, tick64Get() + static_cast<uint64_t>(sysClkRateGet()))) continue;
+            if (!waiter.isReadable(frames, tickIn(1))) continue;
             uint8_t record[4096];
             const CapturedFrame frame(record, read(frames, record, sizeof record));
             if (frame.packet) hear(frame);

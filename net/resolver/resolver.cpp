@@ -71,7 +71,7 @@ bool exchangeWith(const std::string& server, std::span<const uint8_t> query, int
 
     const Descriptor exchange(openTo(address));
     if (exchange < 0 || send(exchange, query.data(), static_cast<int>(query.size()), 0) < 0) return false;
-    const uint64_t end = tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
+    const uint64_t end = tickIn(seconds);
     for (Waiter waiter; waiter.isReadable(exchange, end);) {
         uint8_t message[largest_answer];
         const int length = recv(exchange, message, sizeof message, 0);

@@ -118,7 +118,7 @@ void Job::finish() {
 uint64_t Job::deadline() const {
     if (!quiet_since_ || printerWaitsForSomebody()) return 0;
     const uint64_t seconds = std::max<uint32_t>(key_idle_timeout.get(), 1);
-    return quiet_since_ + seconds * static_cast<uint64_t>(sysClkRateGet());
+    return quiet_since_ + ticksOf(seconds);
 }
 
 void Job::addTo(Waiter& waiter) const {

@@ -117,7 +117,7 @@ void Advertiser::serve() {
     }
     if (key_ipx_state.get() == ipx_known && tick64Get() >= next_at_) {
         tellEverybody(1);
-        next_at_ = interval ? tick64Get() + uint64_t(ticksIn(interval)) : UINT64_MAX;
+        next_at_ = interval ? tickIn(interval) : UINT64_MAX;
     }
     if (key_ipx_state.get() == ipx_known && next_at_ != UINT64_MAX) changes_.until(next_at_);
     if (descriptor_ >= 0) changes_.toRead(descriptor_);

@@ -116,8 +116,7 @@ private:
         constexpr size_t most_waiting = 16;
         const std::string answer = make(std::string_view(request, size_t(size)));
         const bool has_no_way = !answer.empty() && !send(descriptor, from, answer) && errno == error_no_route;
-        if (has_no_way && later_.size() < most_waiting)
-            later_.push_back({tick64Get() + uint64_t(sysClkRateGet()), descriptor, from, answer});
+        if (has_no_way && later_.size() < most_waiting) later_.push_back({tickIn(1), descriptor, from, answer});
     }
     static bool send(int descriptor, const sockaddr_nw& to, std::string_view answer) {
         return sendto(descriptor, answer.data(), int(answer.size()), 0, reinterpret_cast<const sockaddr*>(&to),

@@ -76,10 +76,6 @@ private:
     bool passes_answers_on_ = false;
 };
 
-uint64_t inSeconds(int seconds) {
-    return tick64Get() + uint64_t(ticksIn(seconds));
-}
-
 // --------------------------------------------------------------------------------------------------------- the print server
 
 // Nobody prints, and the print server is looked for.
@@ -96,11 +92,11 @@ void RemotePrinter::lookAgain(NetwareStatus status) {
 void RemotePrinter::search() {
     constexpr int waits[] = {20, 40, 120}, wait_after_loss = 5, queries_until_restart = 12;
     if (sap_ < 0) sap_ = sapOpen();
-    if (sap_ < 0) return (void)(next_at_ = inSeconds(wait_after_loss));
+    if (sap_ < 0) return (void)(next_at_ = tickIn(wait_after_loss));
     if (queries_ >= 2) setStatus(netware_no_print_server);
     if (was_connected_ && queries_ == queries_until_restart) key_netware_restart.set(restart_ipx);
     sapQuery(sap_, queries_ == 0 ? sap_nearest_query : sap_general_query, print_server_type);
-    next_at_ = inSeconds(was_connected_ ? wait_after_loss : waits[std::min<size_t>(size_t(queries_), 2)]);
+    next_at_ = tickIn(was_connected_ ? wait_after_loss : waits[std::min<size_t>(size_t(queries_), 2)]);
     ++queries_;
 }
 
@@ -118,7 +114,7 @@ void RemotePrinter::takeSapAnswer() {
             return askPrintServer(entry.address);
         }
     setStatus(netware_no_print_server);
-    next_at_ = std::min(next_at_, inSeconds(seconds_until_retry));
+    next_at_ = std::min(next_at_, tickIn(seconds_until_retry));
 }
 
 bool RemotePrinter::connect(const sockaddr_nw& address, int* descriptor) {
@@ -131,8 +127,7 @@ bool RemotePrinter::connect(const sockaddr_nw& address, int* descriptor) {
     ioctl(*descriptor, fio_no_wait, &on);
     if (vireo::connect(*descriptor, &address) == 0) return true;
     const bool is_on_way = errno == error_in_progress;
-    for (const uint64_t until = inSeconds(seconds_for_connection);
-         is_on_way && runs() && tick64Get() < until;) {
+    for (const uint64_t until = tickIn(seconds_for_connection); is_on_way && runs() && tick64Get() < until;) {
         changes_.toWrite(*descriptor);
         changes_.until(until);
         wait();
@@ -155,7 +150,7 @@ void RemotePrinter::askPrintServer(sockaddr_nw server) {
     const bool was_asked = connect(server, &question) && send(question, 0, request);
     char answer[64];
     int length = 0;
-    for (const uint64_t until = inSeconds(seconds_for_answer); was_asked && runs() && tick64Get() < until;) {
+    for (const uint64_t until = tickIn(seconds_for_answer); was_asked && runs() && tick64Get() < until;) {
         changes_.toRead(question);
         changes_.until(until);
         wait();
@@ -171,7 +166,7 @@ void RemotePrinter::askPrintServer(sockaddr_nw server) {
         setStatus(result == refused  ? netware_printer_refused
                   : result == in_use ? netware_printer_in_use
                                      : netware_print_server_failed);
-        next_at_ = inSeconds(seconds_until_retry);
+        next_at_ = tickIn(seconds_until_retry);
         return;
     }
     server.snw_socket = swap16(reply.word(socket_at));
@@ -258,7 +253,7 @@ void RemotePrinter::print() {
     constexpr int seconds_of_silence = 2;
     const bool printer_waits = !job_.isOpen() || job_.takesData() || job_.isSent();
     if (printer_waits) changes_.toRead(connection_);
-    if (credits_ < most_credits) changes_.until(inSeconds(seconds_of_silence));
+    if (credits_ < most_credits) changes_.until(tickIn(seconds_of_silence));
     const uint64_t began = tick64Get();
     job_.addTo(changes_);
     const int connection = connection_;

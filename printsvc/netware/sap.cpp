@@ -101,7 +101,7 @@ void ServerSearch::stop() {
 
 void ServerSearch::ask() {
     sapQuery(descriptor_, phases[phase_].query, type_);
-    next_at_ = tick64Get() + uint64_t(ticksIn(phases[phase_].seconds));
+    next_at_ = tickIn(phases[phase_].seconds);
 }
 
 void ServerSearch::addTo(Waiter& waiter) const {

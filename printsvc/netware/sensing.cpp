@@ -47,7 +47,7 @@ void sense() {
         if (asks && tick64Get() >= next) {
             ask(descriptor, kind);
             kind = kind == nearest_query ? general_query : nearest_query;
-            next = tick64Get() + uint64_t(ticksIn(seconds_between_queries));
+            next = tickIn(seconds_between_queries);
         }
         if (asks) waiter.until(next);
         waiter.toRead(descriptor);

@@ -319,7 +319,7 @@ void Dot1x::onMacState(uint32_t state) {
 void Dot1x::onChange(const Notification& change) {
     // One commit writes up to six settings, and the page that says so must get out before the port shuts.
     const auto soon = [&] {
-        settings_due_ = tick64Get() + static_cast<uint64_t>(sysClkRateGet());
+        settings_due_ = tickIn(1);
         login_changed_ |= change.key != key_dot1x_failure_action;
     };
     switch (change.key) {

@@ -165,7 +165,7 @@ void EventSource::tick(uint32_t seconds) {
 
 void EventSource::run() {
     Waiter waiter;
-    const auto minute = static_cast<uint64_t>(tick_seconds) * static_cast<uint64_t>(sysClkRateGet());
+    const auto minute = ticksOf(tick_seconds);
     uint64_t next_tick = tick64Get() + minute;
     for (;;) {
         waiter.toRead(bell_);

@@ -20,7 +20,7 @@ constexpr int document_patience = 60, longest_end = 301, tick_seconds = 5;
 constexpr size_t most_ending = 4;
 
 uint64_t afterSeconds(int seconds) {
-    return tick64Get() + static_cast<uint64_t>(seconds * sysClkRateGet());
+    return tickIn(seconds);
 }
 
 } // namespace

@@ -272,8 +272,7 @@ void PrinterStatus::run() {
             is_colour_ = printsColours();
         }
         if (tick64Get() < next_period_) continue;
-        next_period_ =
-            tick64Get() + uint64_t{key_ws_print_event_rate.get()} * static_cast<uint64_t>(sysClkRateGet());
+        next_period_ = tickIn(key_ws_print_event_rate.get());
         if (changed_) sendJobStatus();
         if (is_summary_changed_) sendSummary();
     }
