@@ -184,6 +184,7 @@ std::string memory_info() {
 }
 
 static void writeMemoryInfo(char* buffer) {
+    if (!buffer) return;
     const std::string text = memory_info();
     buffer[text.copy(buffer, memory_info_size - 1)] = 0;
 }
