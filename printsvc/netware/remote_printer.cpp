@@ -166,6 +166,8 @@ void RemotePrinter::askPrintServer(sockaddr_nw server) {
         setStatus(result == refused  ? netware_printer_refused
                   : result == in_use ? netware_printer_in_use
                                      : netware_print_server_failed);
+        queries_ = 0; // it is there
+        was_connected_ = false;
         next_at_ = tickIn(seconds_until_retry);
         return;
     }
