@@ -3,6 +3,7 @@
 #include "security/certificates_tls.h"
 #include "security/sec_utils.h"
 
+#include <algorithm>
 #include <map>
 #include <openssl/asn1.h>
 #include <openssl/x509v3.h>

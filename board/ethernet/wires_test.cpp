@@ -2,6 +2,7 @@
 
 #include "board/ethernet/bare_card.h"
 
+#include <algorithm>
 #include <arpa/inet.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>

@@ -20,6 +20,7 @@
 #include "tests/support/network/wire_port.h"
 #include "tests/support/platform/board_files.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <memory>
 

@@ -5,6 +5,7 @@
 #include "tests/support/network/frames.h"
 #include "tests/support/network/wire_port.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 #include <string>
 

@@ -18,6 +18,7 @@
 #include "settings/names.h"
 #include "settings/network_port.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 

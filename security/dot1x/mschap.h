@@ -4,6 +4,7 @@
 // need. Passwords are in UTF-8.
 
 #include <array>
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>

@@ -2,6 +2,7 @@
 
 #include "tests/http_demo/answers.h"
 
+#include <algorithm>
 #include <memory>
 #include <mutex>
 
