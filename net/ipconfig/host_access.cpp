@@ -51,14 +51,6 @@ bool qvUtilTcpValidateHost(uint32_t address) {
     return false;
 }
 
-uint32_t ipv4Of(const sockaddr* address) {
-    if (address->sa_family == family_ipv4) return reinterpret_cast<const sockaddr_in*>(address)->sin_addr;
-    if (address->sa_family != family_ipv6) return 0;
-    constexpr uint8_t mapped[12] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
-    const uint8_t* bytes = reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr;
-    return std::memcmp(bytes, mapped, sizeof mapped) == 0 ? loadLittle32(bytes + sizeof mapped) : 0;
-}
-
 bool validateIpHost(const sockaddr* peer) {
     const uint32_t address = ipv4Of(peer);
     return address == 0 ? peer->sa_family == family_ipv6 : tcpValidateHost(address);

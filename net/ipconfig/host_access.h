@@ -15,7 +15,6 @@ bool tcpValidateHost(uint32_t address);       // loopback always may
 bool validateIpHost(const sockaddr* peer);    // native IPv6 clients are not judged
 bool qvUtilTcpValidateHost(uint32_t address); // the same without the exception for loopback
 uint32_t tcpClientIpAddress(int descriptor);  // a socket's peer; 0 when it is no IPv4 host
-uint32_t ipv4Of(const sockaddr* address);     // also out of ::ffff:a.b.c.d; else 0
 
 // The line interface's way to change the list: {0, 0} clears it, {0, mask} changes the last entry's mask,
 // everything else is added. 0, or the refusal's code.
