@@ -95,8 +95,7 @@ void WebServer::start() {
     pipeDevCreate(wakeup_pipe, most_connections, 1);
     wakeups_ = open(wakeup_pipe, open_read_only);
     wakeup_end = open(wakeup_pipe, open_write_only);
-    int without_wait = 1;
-    ioctl(wakeup_end, fio_no_wait, reinterpret_cast<intptr_t>(&without_wait));
+    setNonBlocking(wakeup_end);
     web_server = this;
     registerPorts({.name = "HTTP", .own = {http_port}});
     registerPorts({.name = "HTTPS", .own = {https_port}});

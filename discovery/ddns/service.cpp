@@ -83,8 +83,7 @@ bool DdnsService::openSocket() {
     const sockaddr_in here = ipv4Address(any_ipv4, dns_port);
     if (socket_ >= 0 && bind(socket_, &here) < 0) closeSocket();
     if (socket_ < 0) return false;
-    const int no_wait = 1;
-    ioctl(socket_, fio_no_wait, &no_wait);
+    setNonBlocking(socket_);
     setsockopt(socket_, socket_option::level, socket_option::receive_buffer, 1024);
     return true;
 }

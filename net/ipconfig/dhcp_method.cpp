@@ -192,7 +192,7 @@ void DhcpMethod::run() {
 void tellTask(Command command) {
     const int pipe = open(command_pipe, open_write_only);
     if (pipe < 0) return;
-    ioctl(pipe, fio_no_wait, 1);
+    setNonBlocking(pipe);
     write(pipe, &command, sizeof command);
     close(pipe);
 }

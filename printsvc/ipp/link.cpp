@@ -19,8 +19,7 @@ int bell = -1; // the web server's end
 
 int openPipe() {
     const int pipe = open(doorbell_pipe, open_read_write);
-    int on = 1;
-    ioctl(pipe, fio_no_wait, &on);
+    setNonBlocking(pipe);
     return pipe;
 }
 

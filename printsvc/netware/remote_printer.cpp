@@ -124,7 +124,7 @@ bool RemotePrinter::connect(const sockaddr_nw& address, int* descriptor) {
     if (*descriptor < 0) return false;
     setsockopt(*descriptor, spx_option_level, spx_option_headers, &on, sizeof on);
     setsockopt(*descriptor, socket_option::level, socket_option::keep_alive, &on, sizeof on);
-    ioctl(*descriptor, fio_no_wait, &on);
+    setNonBlocking(*descriptor);
     if (vireo::connect(*descriptor, &address) == 0) return true;
     const bool is_on_way = errno == error_in_progress;
     for (const uint64_t until = tickIn(seconds_for_connection); is_on_way && runs() && tick64Get() < until;) {
