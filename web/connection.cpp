@@ -3,7 +3,6 @@
 #include "net/ipconfig/host_access.h"
 #include "platform/errors.h"
 #include "platform/task.h"
-#include "printsvc/print_client.h"
 
 #include <algorithm>
 #include <cassert>

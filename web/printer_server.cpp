@@ -6,7 +6,6 @@
 #include "net/sockets/socket.h"
 #include "platform/errors.h"
 #include "platform/task.h"
-#include "printsvc/print_client.h"
 #include "settings/printer.h"
 #include "settings/proxy.h"
 #include "web/access.h"

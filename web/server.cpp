@@ -8,7 +8,7 @@
 #include "platform/report.h"
 #include "platform/semaphore.h"
 #include "platform/task.h"
-#include "printsvc/print_client.h"
+#include "service/listener.h"
 #include "settings/addresses.h"
 #include "settings/ipv6.h"
 #include "settings/names.h"
