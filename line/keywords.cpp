@@ -5,6 +5,7 @@
 #include "datastore/setting_facts.h"
 #include "line/lists.h"
 #include "line/values.h"
+#include "platform/letters.h"
 #include "security/sec_utils.h"
 #include "settings/access.h"
 #include "settings/addresses.h"
@@ -30,17 +31,6 @@ namespace {
 
 constexpr std::string_view separators = " \t:";
 constexpr std::string_view blanks = " \t";
-
-std::string lowerCase(std::string_view text) {
-    std::string lower(text);
-    std::ranges::transform(lower, lower.begin(), [](unsigned char c) { return std::tolower(c); });
-    return lower;
-}
-std::string upperCase(std::string_view text) {
-    std::string upper(text);
-    std::ranges::transform(upper, upper.begin(), [](unsigned char c) { return std::toupper(c); });
-    return upper;
-}
 
 // ------------------------------------------------------------------------------------------------------------- parsing
 

@@ -4,6 +4,7 @@
 #include "datastore/waiter.h"
 #include "net/ipx/socket.h"
 #include "platform/errors.h"
+#include "platform/letters.h"
 #include "platform/task.h"
 #include "printsvc/netware/queue_server.h"
 #include "printsvc/netware/status.h"
@@ -39,13 +40,6 @@ template<size_t size>
 void store(char (&field)[size], std::string_view text) {
     std::fill_n(field, size, '\0');
     text.copy(field, size - 1);
-}
-
-std::string upperCase(std::string_view text) {
-    std::string upper(text);
-    for (char& each : upper)
-        if (each >= 'a' && each <= 'z') each = char(each - 'a' + 'A');
-    return upper;
 }
 
 std::string defaultUnitName() {
