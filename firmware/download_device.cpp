@@ -40,8 +40,7 @@ bool holdSettings() {
         if (answer != dm_access_erase) return answer == dm_access_erased;
         changes.until(end);
         changes.wait();
-        for (Notification change; changes.next(&change);) {
-        }
+        changes.dropChanges();
     }
     return false;
 }
@@ -73,8 +72,7 @@ bool needsSignatures() {
     for (const uint64_t end = tickIn(panel_seconds); key_download_pending.get() && tick64Get() < end;) {
         answer.until(end);
         answer.wait();
-        for (Notification change; answer.next(&change);) {
-        }
+        answer.dropChanges();
     }
     key_download_pending.set(false);
     if (stops_web) key_web_enabled.set(true);

@@ -103,8 +103,7 @@ void FtpSession::run() {
             waiter_.until(end);
             waiter_.wait();
             if (waiter_.canRead(control_)) receive();
-            for (Notification change; waiter_.next(&change);) {
-            }
+            waiter_.dropChanges();
             ends_ |= !isFtpEnabled();
             if (!ends_ && end && tick64Get() >= end) {
                 reply(421, time_is_up);

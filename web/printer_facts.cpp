@@ -71,8 +71,7 @@ void run() {
         }
         waiter->until(tickIn(now_and_then));
         waiter->wait();
-        for (Notification change; waiter->next(&change);) {
-        }
+        waiter->dropChanges();
     }
 }
 
