@@ -1,5 +1,6 @@
 #include "service/shutdown.h"
 
+#include "board/kernel/kernel.h"
 #include "datastore/dm.h"
 #include "datastore/flash/persistence.h"
 #include "datastore/waiter.h"
@@ -72,6 +73,7 @@ void shutdownApps() {
 
 void shutdownServices(int mode) {
     stop(services);
+    kernel::endBegins();
     printf("sysBspShutdown() not present! shutdown needs it! shutdown\n");
     dmFileOpsShutdown();
     bpShutdown(mode);

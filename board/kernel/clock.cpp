@@ -71,6 +71,16 @@ const Reachable* waitForStart(int ticks) {
     return &reachable;
 }
 
+static Semaphore end_begun;
+
+void endBegins() {
+    end_begun.signal();
+}
+
+void waitForEnd() {
+    end_begun.wait();
+}
+
 void holdClock() {
     doorbell.clock_holders.fetch_add(1);
 }
