@@ -188,7 +188,7 @@ void installCrashHandlers() {
     void* frame;
     ::backtrace(&frame, 1);  // loads what it needs now, not in the middle of a crash
 #ifndef __SANITIZE_ADDRESS__ // it has its own, and a crash is to end the test
-    struct sigaction action {};
+    struct sigaction action{};
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
     action.sa_sigaction = onCrash;
     for (int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL})
