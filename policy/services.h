@@ -1,7 +1,7 @@
 #pragma once
 
 // The services that firewall rules can name, as the policy keeps them. A service of the device makes itself known with one call
-// (net/service_ports.h), which a product without a firewall has, too; the calls here are for those who work with the policy.
+// (net/sockets/service_ports.h), which a product without a firewall has, too; the calls here are for those who work with the policy.
 
 #include "net/sockets/service_ports.h"
 

@@ -151,12 +151,12 @@ void bringUpNetwork(const Product& product) {
     const bool is_full = product.network == NetworkKind::full;
     if (is_full) restoreStationAddress(); // before anybody reads it
     vivodizInit();
-    if (product.network == NetworkKind::full) vireo_modtestinit();
+    if (is_full) vireo_modtestinit();
     TransactionManagerInit();
     if (is_full) dataObjAttrLibInit(); // the reduced image brings its own (net/ipconfig/value_origins.h)
     tcpStat_init();
     bindIpStackToNetwork();
-    if (product.network == NetworkKind::full) {
+    if (is_full) {
         bindDhcpMethod();
         address_methods.makeDhcpUserClass = makeDhcpUserClass;
         bindBootpMethod();

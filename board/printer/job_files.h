@@ -50,7 +50,7 @@ public:
     // All return false when the folder does not take it (full, missing, not writable); try again later, nothing
     // is lost.
     bool flush();
-    bool finish(bool complete);
+    bool finish(bool complete); // once; whatever comes after changes nothing
 
     unsigned number() const { return number_; } // 0 before it has a place
     uint64_t size() const { return size_; }

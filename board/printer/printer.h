@@ -28,7 +28,7 @@ struct PanelReply {
     bool served = false; // false: refused, or no answer
     uint16_t flags = 0;
     std::string text;  // in UTF-8
-    bool ends = false; // the configuration page had no such line
+    bool ends = false; // there was no text: no such line, or no menu
 };
 
 struct Options {
