@@ -9,11 +9,6 @@
 
 namespace vireo {
 
-static int outOfTurn() {
-    errno = error_would_block;
-    return -1;
-}
-
 // ------------------------------------------------------------------------------------------------------ opening, closing
 
 int FileDescriptor::open(const char* name, int flags) {
@@ -65,13 +60,13 @@ void FileDescriptor::close() {
 // ----------------------------------------------------------------------------------------------------------------- data
 
 int FileDescriptor::read(void* buffer, int length) {
-    if (read_state_ != eReadState::ready) return outOfTurn();
+    if (read_state_ != eReadState::ready) return fail(error_would_block);
     read_state_ = eReadState::waiting;
     return vireo::read(handle_.descriptor, buffer, length);
 }
 
 int FileDescriptor::read(ZbufId& chain) {
-    if (read_state_ != eReadState::ready) return outOfTurn();
+    if (read_state_ != eReadState::ready) return fail(error_would_block);
     read_state_ = eReadState::waiting;
     int length = -1;
     chain = static_cast<ZbufId>(vireo::ioctl(handle_.descriptor, hlio_read_chain, &length));
@@ -79,7 +74,7 @@ int FileDescriptor::read(ZbufId& chain) {
 }
 
 int FileDescriptor::write(const void* data, int length) {
-    if (write_state_ != eWriteState::ready) return outOfTurn();
+    if (write_state_ != eWriteState::ready) return fail(error_would_block);
     write_state_ = eWriteState::waiting;
     return vireo::write(handle_.descriptor, data, length);
 }

@@ -1,6 +1,6 @@
 #include "older_api/map.h"
 
-#include <cerrno>
+#include "platform/errors.h"
 
 namespace vireo {
 
@@ -15,14 +15,10 @@ std::optional<std::string_view> sMap<std::string_view>::keyOf(const sMapEntry& e
 
 template<class Key>
 sMapEntry* sMap<Key>::base_add(Key key, sMapEntry* entry) {
-    const auto refuse = [](int error) {
-        errno = error;
-        return nullptr;
-    };
     if (!entry) return nullptr;
-    if (keyOf(*entry).value_or(key) != key) return refuse(error_key_differs);
+    if (keyOf(*entry).value_or(key) != key) return fail(error_key_differs, nullptr);
     if (const auto found = index_.find(key); found != index_.end())
-        return refuse(found->second == entry ? error_key_added : error_key_in_use);
+        return fail(found->second == entry ? error_key_added : error_key_in_use, nullptr);
     if (!sList::base_addTail(entry)) return nullptr;
     if (!keyOf(*entry)) entry->setMEKey(key);
     index_[*keyOf(*entry)] = entry;

@@ -9,11 +9,6 @@
 namespace vireo {
 namespace {
 
-int invalid() {
-    errno = error_invalid;
-    return -1;
-}
-
 // Passes a result on, with `errno` one of the kept errors or else `other`.
 int normalised(int result, std::initializer_list<int> kept, int other) {
     if (result < 0 && std::find(kept.begin(), kept.end(), errno) == kept.end()) errno = other;
@@ -23,17 +18,14 @@ int normalised(int result, std::initializer_list<int> kept, int other) {
 } // namespace
 
 int qvBSDSocket(int domain, int type, int protocol) {
-    if (domain != family_ipv4 && domain != family_ipv6) {
-        errno = error_family_unsupported;
-        return -1;
-    }
-    if (type != socket_stream && type != socket_datagram) return invalid();
+    if (domain != family_ipv4 && domain != family_ipv6) return fail(error_family_unsupported);
+    if (type != socket_stream && type != socket_datagram) return fail(error_invalid);
     return normalised(socket(domain, type, protocol), {error_protocol_unsupported, error_no_memory},
                       error_access);
 }
 
 int qvBSDBind(int descriptor, const sockaddr* address, int length) {
-    if (!address) return invalid();
+    if (!address) return fail(error_invalid);
     return normalised(bind(descriptor, address, length),
                       {error_address_in_use, error_address_not_available, error_bad_descriptor},
                       error_socket_failed);
@@ -45,36 +37,38 @@ int qvBSDListen(int descriptor, int backlog) {
 }
 
 int qvBSDAccept(int descriptor, sockaddr* address, int* length) {
-    return address && length ? accept(descriptor, address, length) : invalid();
+    return address && length ? accept(descriptor, address, length) : fail(error_invalid);
 }
 int qvBSDConnect(int descriptor, const sockaddr* address, int length) {
-    return address ? connect(descriptor, address, length) : invalid();
+    return address ? connect(descriptor, address, length) : fail(error_invalid);
 }
 int qvBSDGetpeername(int descriptor, sockaddr* address, int* length) {
-    return address && length ? getpeername(descriptor, address, length) : invalid();
+    return address && length ? getpeername(descriptor, address, length) : fail(error_invalid);
 }
 int qvBSDGetsockname(int descriptor, sockaddr* address, int* length) {
-    return address && length ? getsockname(descriptor, address, length) : invalid();
+    return address && length ? getsockname(descriptor, address, length) : fail(error_invalid);
 }
 int qvBSDSend(int descriptor, const void* buffer, int length, int flags) {
-    return buffer ? send(descriptor, buffer, length, flags) : invalid();
+    return buffer ? send(descriptor, buffer, length, flags) : fail(error_invalid);
 }
 int qvBSDRecv(int descriptor, void* buffer, int size, int flags) {
-    return buffer ? recv(descriptor, buffer, size, flags) : invalid();
+    return buffer ? recv(descriptor, buffer, size, flags) : fail(error_invalid);
 }
 int qvBSDSendto(int descriptor, const void* buffer, int length, int flags, const sockaddr* address,
                 int address_length) {
-    return buffer && address ? sendto(descriptor, buffer, length, flags, address, address_length) : invalid();
+    return buffer && address ? sendto(descriptor, buffer, length, flags, address, address_length)
+                             : fail(error_invalid);
 }
 int qvBSDRecvfrom(int descriptor, void* buffer, int size, int flags, sockaddr* address, int* length) {
-    return buffer && address && length ? recvfrom(descriptor, buffer, size, flags, address, length) : invalid();
+    return buffer && address && length ? recvfrom(descriptor, buffer, size, flags, address, length)
+                                       : fail(error_invalid);
 }
 int qvBSDRecvfrom_flags(int, void*, int, int*, sockaddr*, int*) {
-    return invalid();
+    return fail(error_invalid);
 }
 
 int qvBSDShutdown(int descriptor, int how) {
-    if (how < shut_read || how > shut_both) return invalid();
+    if (how < shut_read || how > shut_both) return fail(error_invalid);
     return normalised(shutdown(descriptor, how), {error_bad_descriptor}, error_not_connected);
 }
 int qvBSDClose(int descriptor) {
@@ -88,7 +82,7 @@ int qvBSDSetsockopt(int descriptor, int level, int option, const void* value, in
 }
 
 int qvBSDGetaddrinfo(const char* node, const char* service, const addrinfo* hints, addrinfo** result) {
-    return node || service ? getaddrinfo(node, service, hints, result) : invalid();
+    return node || service ? getaddrinfo(node, service, hints, result) : fail(error_invalid);
 }
 void qvBSDFreeaddrinfo(addrinfo* list) {
     freeaddrinfo(list);

@@ -6,7 +6,6 @@
 #include "platform/pipe.h"
 
 #include <cstdio>
-#include <cstring>
 
 namespace vireo {
 
@@ -100,8 +99,7 @@ QvResult qvTimerClose(vireo_resource_t** timer) {
 
 static vireo_resource_t* findTimer(int descriptor) {
     if (vireoNgResourceValidate(descriptor, timer_resource) == 0) return vireoNgResourcePtr(descriptor);
-    errno = error_bad_descriptor;
-    return nullptr;
+    return fail(error_bad_descriptor, nullptr);
 }
 
 int qvNgTimerOpen() {
@@ -115,17 +113,13 @@ int qvNgTimerOpen() {
         }
         closeTimer(timer);
     }
-    errno = error_no_memory;
-    return -1;
+    return fail(error_no_memory);
 }
 
 int qvNgTimerSet(int descriptor, const timeval* time) {
     vireo_resource_t* timer = findTimer(descriptor);
     if (!timer) return -1;
-    if (!time) {
-        errno = error_invalid;
-        return -1;
-    }
+    if (!time) return fail(error_invalid);
     setTimer(*timer, time->tv_sec, time->tv_usec);
     return 0;
 }

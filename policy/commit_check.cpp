@@ -36,25 +36,25 @@ private:
     bool checkAll(Key key, int rows) {
         for (int row = 0; row < rows; ++row) {
             Record record;
-            if (!readRow(session_, key, row, &record)) return fail(-1, pm_error_value);
+            if (!readRow(session_, key, row, &record)) return refuse(-1, pm_error_value);
             if (!check(key, row, record)) return false;
         }
         return true;
     }
 
-    bool fail(int result, int errors) {
+    bool refuse(int result, int errors) {
         if (result_ == 0) result_ = result;
         errors_ |= errors;
         return false;
     }
     template<class Record>
     bool passes(int (*validate)(Key, const void*), Key key, const Record& record) {
-        return validate(key, &record) == 0 || fail(-1, errno);
+        return validate(key, &record) == 0 || refuse(-1, errno);
     }
 
     bool isUnique(Key key, int row, const char* name, uint32_t word) {
         return pmUniqueNameTest(key, row, name, word, session_) == 0 ||
-               fail(duplicate_name, pm_error_duplicate);
+               refuse(duplicate_name, pm_error_duplicate);
     }
 
     bool check(Key key, int row, const PmIdPolicy& addresses) {
@@ -71,9 +71,9 @@ private:
 
     bool checkMember(int row) {
         PmService service;
-        if (!readRow(session_, key_ipsec_services, row, &service)) return fail(-1, pm_error_value);
+        if (!readRow(session_, key_ipsec_services, row, &service)) return refuse(-1, pm_error_value);
         if (!passes(validatePmService, key_ipsec_services, service)) return false;
-        if (!service.name[0]) return fail(inconsistent, pm_error_incomplete);
+        if (!service.name[0]) return refuse(inconsistent, pm_error_incomplete);
         return service.origin != pm_of_user || isUnique(key_ipsec_services, row, service.name, pm_user_defined);
     }
 
@@ -82,40 +82,40 @@ private:
         if (rule.action == pm_unused) return true;
         if (rule.kind == 1 || rule.kind == 2) {
             uint32_t& order = default_orders_[rule.kind - 1];
-            if (order != 0) return fail(inconsistent, pm_error_rule_set);
+            if (order != 0) return refuse(inconsistent, pm_error_rule_set);
             order = rule.order;
             return true;
         }
         orders_.push_back(rule.order);
-        if (rule.action == pm_protect) return fail(inconsistent, pm_error_reference);
+        if (rule.action == pm_protect) return refuse(inconsistent, pm_error_reference);
         return checkAddresses(rule.addresses) && checkServices(rule.services);
     }
 
     bool checkAddresses(int row) {
         PmIdPolicy addresses;
         if (row == pm_none) return true;
-        if (!readRow(session_, key_address_templates, row, &addresses)) return fail(-1, pm_error_value);
+        if (!readRow(session_, key_address_templates, row, &addresses)) return refuse(-1, pm_error_value);
         const bool is_filled = addresses.local.kind != pm_no_address && addresses.remote.kind != pm_no_address;
-        return is_filled || fail(inconsistent, pm_error_same_address);
+        return is_filled || refuse(inconsistent, pm_error_same_address);
     }
 
     bool checkServices(int row) {
         PmServicePolicy services;
         if (row == pm_none) return true;
-        if (!readRow(session_, key_service_templates, row, &services)) return fail(-1, pm_error_value);
+        if (!readRow(session_, key_service_templates, row, &services)) return refuse(-1, pm_error_value);
         return services.filling != pm_none || services.word == all_services ||
-               fail(inconsistent, pm_error_no_members);
+               refuse(inconsistent, pm_error_no_members);
     }
 
     void checkOrders() {
         const auto [first, second] = default_orders_;
         if (readWord(session_, key_policy_state) == 1 && (first == 0 || second == 0))
-            fail(inconsistent, pm_error_rule_set);
+            refuse(inconsistent, pm_error_rule_set);
         std::sort(orders_.begin(), orders_.end());
         if (!orders_.empty() && orders_.front() <= std::max(first, second))
-            fail(inconsistent, pm_error_rule_set);
+            refuse(inconsistent, pm_error_rule_set);
         if (std::adjacent_find(orders_.begin(), orders_.end()) != orders_.end())
-            fail(inconsistent, pm_error_duplicate);
+            refuse(inconsistent, pm_error_duplicate);
     }
 
     TmSession session_;
@@ -147,10 +147,7 @@ bool touchesPolicy(TmSession session) {
 } // namespace
 
 int pmPreCommitPolicy(TmSession session, int*) {
-    if (session == 0) {
-        errno = pm_error_value;
-        return inconsistent;
-    }
+    if (session == 0) return fail(pm_error_value, inconsistent);
     return touchesPolicy(session) ? CommitCheck(session).run() : 0;
 }
 

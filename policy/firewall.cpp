@@ -3,10 +3,10 @@
 #include "buffers/packet.h"
 #include "datastore/dm.h"
 #include "net/stack/hooks.h"
+#include "platform/errors.h"
 #include "policy/packet_facts.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstring>
 
 namespace vireo {
@@ -59,10 +59,7 @@ bool judgeIpv6(const Packet* packet, Passage passage, FirewallTotals::Direction&
 
 int ztFirewallDataGet(void*, void* buffer, Key key, int, int slot) {
     constexpr int error_unknown_counter = 0x03130015;
-    if (key != key_firewall_drops && key != key_firewall_passes) {
-        errno = error_unknown_counter;
-        return -1;
-    }
+    if (key != key_firewall_drops && key != key_firewall_passes) return fail(error_unknown_counter);
     const PacketFilter::Counts counts = filter ? filter->counts(slot) : PacketFilter::Counts{};
     std::memcpy(buffer, key == key_firewall_drops ? &counts.drops : &counts.passes, sizeof counts.drops);
     return 0;

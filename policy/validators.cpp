@@ -1,9 +1,9 @@
 #include "policy/validators.h"
 
 #include "net/sockets/address_text.h"
+#include "platform/errors.h"
 
 #include <algorithm>
-#include <cerrno>
 #include <cstdlib>
 #include <cstring>
 
@@ -12,9 +12,7 @@ namespace vireo {
 namespace {
 
 int answer(int errors) {
-    if (errors == 0) return 0;
-    errno = errors;
-    return -1;
+    return errors == 0 ? 0 : fail(errors);
 }
 
 template<class Record>

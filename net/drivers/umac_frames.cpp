@@ -218,8 +218,7 @@ bool isFull(const UmacDriver& driver) {
 
 int refuseForNow(UmacDriver& driver) {
     driver.transmit_blocked = true;
-    errno = error_no_buffers;
-    return end_busy;
+    return fail(error_no_buffers, end_busy);
 }
 
 // The rest of `umacSend`, with the transmit semaphore taken.

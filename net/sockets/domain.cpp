@@ -26,10 +26,7 @@ void fastTimeouts() {
 std::shared_ptr<Socket> makeDomainSocket(int family, int type, int protocol) {
     const auto domain = std::find_if(domains.begin(), domains.end(),
                                      [family](const Domain* known) { return known->family == family; });
-    if (domain == domains.end()) {
-        errno = error_family_unsupported;
-        return nullptr;
-    }
+    if (domain == domains.end()) return fail(error_family_unsupported, nullptr);
     for (const Protocol& candidate : (*domain)->protocols) {
         if (candidate.type != type ||
             (protocol != 0 && candidate.protocol != 0 && candidate.protocol != protocol))
@@ -38,8 +35,7 @@ std::shared_ptr<Socket> makeDomainSocket(int family, int type, int protocol) {
         errno = attachSocket(socket);
         return errno == 0 ? socket : nullptr;
     }
-    errno = error_protocol_unsupported;
-    return nullptr;
+    return fail(error_protocol_unsupported, nullptr);
 }
 
 Packet** endOf(Packet** link) {

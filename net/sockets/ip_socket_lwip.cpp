@@ -4,6 +4,7 @@
 #include "net/sockets/ip_sockets.h"
 #include "net/sockets/service_ports.h"
 #include "net/stack/hooks.h"
+#include "platform/errors.h"
 
 #include <cstring>
 
@@ -19,11 +20,9 @@ std::shared_ptr<Socket> makeIpSocket(int family, int type, int protocol) {
     } else if (type == socket_raw) {
         made = makeRawSocket(family, protocol);
     } else {
-        errno = error_protocol_unsupported;
-        return nullptr;
+        return fail(error_protocol_unsupported, nullptr);
     }
-    if (!made) errno = error_no_buffers;
-    return made;
+    return made ? made : fail(error_no_buffers, nullptr);
 }
 
 int number(const void* value, int length) { // one byte is enough for some options

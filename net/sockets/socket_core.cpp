@@ -4,7 +4,6 @@
 #include "platform/errors.h"
 
 #include <algorithm>
-#include <array>
 #include <cassert>
 #include <cstring>
 #include <utility>
@@ -40,9 +39,7 @@ int store(const Value& value, void* to, int* length) {
 } // namespace
 
 int answer(int result) {
-    if (result >= 0) return result;
-    errno = -result;
-    return -1;
+    return result >= 0 ? result : fail(-result);
 }
 
 // ------------------------------------------------------------------------------- what a family need not have
@@ -302,9 +299,7 @@ int descriptorFor(std::shared_ptr<Socket> socket) {
 
 std::shared_ptr<Socket> socketOf(int descriptor) {
     const SocketFile* file = SocketFile::of(iosFdValue(descriptor));
-    if (file) return file->socket;
-    errno = error_bad_descriptor;
-    return nullptr;
+    return file ? file->socket : fail(error_bad_descriptor, nullptr);
 }
 
 int socket(int family, int type, int protocol) {
