@@ -7,7 +7,6 @@
 #include "platform/errors.h"
 
 #include <cstdio>
-#include <cstring>
 
 namespace vireo {
 namespace {

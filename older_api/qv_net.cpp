@@ -8,7 +8,6 @@
 #include "settings/system.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstring>
 #include <string>
 

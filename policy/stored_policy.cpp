@@ -4,8 +4,6 @@
 #include "policy/predefined.h"
 #include "policy/rows.h"
 
-#include <algorithm>
-
 namespace vireo {
 
 namespace {

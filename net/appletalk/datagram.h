@@ -3,7 +3,6 @@
 // Datagrams of AppleTalk (DDP) as they stand behind the link's header, and how packets in them are read and written. All numbers
 // are in network order; a text has its length in front.
 
-#include <array>
 #include <cstdint>
 #include <optional>
 #include <span>

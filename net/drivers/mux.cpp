@@ -7,7 +7,6 @@
 #include <cstdio>
 #include <cstring>
 #include <list>
-#include <memory>
 
 namespace vireo {
 

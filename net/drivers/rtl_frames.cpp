@@ -10,7 +10,6 @@
 #include "platform/errors.h"
 #include "platform/io.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace vireo {

@@ -16,7 +16,6 @@
 #include "platform/bytes.h"
 #include "settings/addresses.h"
 
-#include <algorithm>
 #include <cstring>
 
 namespace vireo {

@@ -5,8 +5,6 @@
 #include "net/sockets/socket.h"
 #include "platform/bytes.h"
 
-#include <cstring>
-
 using namespace std::string_view_literals;
 
 namespace vireo {

@@ -5,7 +5,6 @@
 #include "net/ipv6config/dhcpv6_message.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace vireo {
 

@@ -7,7 +7,6 @@
 #include "platform/symbols.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <memory>

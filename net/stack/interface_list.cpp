@@ -7,7 +7,6 @@
 #include "platform/watchdog.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstdio>
 #include <cstring>
 #include <memory>

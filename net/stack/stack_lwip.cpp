@@ -6,7 +6,6 @@
 #include "net/stack/network_task.h"
 #include "net/stack/stack.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "lwip/priv/tcp_priv.h"

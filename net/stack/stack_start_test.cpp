@@ -10,7 +10,6 @@
 #include "tests/support/platform/board_files.h"
 
 #include <gtest/gtest.h>
-#include <memory>
 
 namespace vireo {
 namespace {
