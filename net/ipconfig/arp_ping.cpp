@@ -2,7 +2,6 @@
 
 #include "datastore/dm.h"
 #include "datastore/log/log.h"
-#include "datastore/status_list.h"
 #include "datastore/tm.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/device_facts.h"

@@ -1,7 +1,6 @@
 // AutoIP: picks a link-local address, asks three times whether somebody has it, announces it and takes it.
 
 #include "datastore/dm.h"
-#include "datastore/status_list.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/capabilities.h"
 #include "net/ipconfig/configure_stack.h"
@@ -58,7 +57,7 @@ Claim claim(const char* interface, uint32_t candidate) {
 
 void take(uint32_t address) {
     tcpAutoIP_in_progress = false;
-    statusClearRange(key_ipv4_status, status_auto_ip_running, status_auto_ip_running);
+    clearIpStatus(status_auto_ip_running);
     dmSetIpAddr(key_last_link_local, address);
     tcpConfigureStack(address, link_local_mask, address, method_auto_ip);
     if (key_default_ip_dhcp.get()) statusWarnX(key_ipv4_status, status_auto_ip_asking, "<nlsid=156>");
@@ -114,12 +113,12 @@ void tcpAutoIPStop() {
     stopTcpBpfArpFilter();
     if (!tcpAutoIP_in_progress) return;
     tcpAutoIP_in_progress = false;
-    statusClearRange(key_ipv4_status, status_auto_ip_running, status_auto_ip_running);
+    clearIpStatus(status_auto_ip_running);
     semGive(wake);
 }
 
 void autoIPDupDetected() {
-    statusClearRange(key_ipv4_status, status_duplicate_address, status_duplicate_address);
+    clearIpStatus(status_duplicate_address);
     tcpStartAutoIP(auto_ip_after_duplicate);
 }
 

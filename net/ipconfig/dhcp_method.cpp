@@ -6,7 +6,6 @@
 #include "datastore/crypto.h"
 #include "datastore/dm.h"
 #include "datastore/log/syslog.h"
-#include "datastore/status_list.h"
 #include "datastore/waiter.h"
 #include "net/capture/capture.h"
 #include "net/drivers/end.h"
@@ -38,14 +37,13 @@ constexpr uint32_t very_long_lease = 23'587'199; // seconds: such a lease is tru
 constexpr char command_pipe[] = "/pipe/dhcpc";
 enum class Command : uint32_t { stop, verify };
 
-constexpr uint32_t status_option_damaged = 0x52, status_option_unknown = 0x53;
 constexpr uint32_t troubles[] = {status_no_dhcp_server, status_many_refusals,  status_dhcp_degraded,
                                  status_option_unknown, status_option_damaged, status_lease_too_short,
                                  status_dhcp_refused};
 
 void clearAll(std::span<const uint32_t> statuses) {
     for (uint32_t status : statuses)
-        statusClearRange(key_ipv4_status, status, status);
+        clearIpStatus(status);
 }
 
 MethodTask task("dhcpc");
@@ -132,7 +130,7 @@ private:
     void warn(uint32_t status, uint32_t address) override {
         address ? tcpSetStatusWarnX(key_ipv4_status, status, address) : statusWarn(key_ipv4_status, status);
     }
-    void clear(uint32_t status) override { statusClearRange(key_ipv4_status, status, status); }
+    void clear(uint32_t status) override { clearIpStatus(status); }
     void report(const char* event) override { tcpSyslogFormatC(0, syslog_notice, event); }
 
     bool openDevices();
@@ -213,7 +211,7 @@ int tcpDhcpStart() {
                         key_dhcp_lease_time.get() > very_long_lease;
     dmSetUint32(key_dhcp_state, dhcp_running);
     dmSetUint32(key_dhcp_command, 0);
-    statusClearRange(key_ipv4_status, status_dhcp_released, status_dhcp_released);
+    clearIpStatus(status_dhcp_released);
     keeps_lease = false;
     pipeDevCreate(command_pipe, 4, sizeof(Command));
     return task.start([] { DhcpMethod().run(); });
@@ -226,8 +224,8 @@ int tcpDhcpStop() {
     dmSetUint32(key_dhcp_state, dhcp_stopped);
     dmSetUint32(key_dhcp_command, 0);
     clearAll(troubles);
-    constexpr uint32_t states[] = {0x84, status_server_name_unused, status_dhcp_running};
-    clearAll(states);
+    clearIpStatus(status_server_name_unused);
+    clearIpStatus(status_dhcp_running);
     return 0;
 }
 

@@ -1,7 +1,6 @@
 #include "net/ipconfig/fallback.h"
 
 #include "datastore/dm.h"
-#include "datastore/status_list.h"
 #include "net/ipconfig/capabilities.h"
 #include "net/ipconfig/configure_stack.h"
 #include "net/ipconfig/device_facts.h"

@@ -2,7 +2,6 @@
 
 #include "datastore/dm.h"
 #include "datastore/log/log.h"
-#include "datastore/status_list.h"
 #include "datastore/typed_access.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/arp_ping.h"
@@ -289,7 +288,7 @@ void TcpManager::followAskingSwitch(bool ask) {
         statusWarnX(key_ipv4_status, status, message_on_fallback);
         dhcp_runs_ = address_methods.dhcp.begin() == 0;
     } else {
-        statusClearRange(key_ipv4_status, status, status);
+        clearIpStatus(status);
     }
 }
 

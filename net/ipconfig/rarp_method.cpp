@@ -1,7 +1,6 @@
 // RARP as one of the methods that look for an address: the oldest, and asked less and less often.
 
 #include "datastore/dm.h"
-#include "datastore/status_list.h"
 #include "datastore/tm.h"
 #include "datastore/waiter.h"
 #include "net/capture/capture.h"
@@ -18,7 +17,6 @@ namespace vireo {
 namespace {
 
 constexpr int longest_doubling = 200, longest_interval = 300; // seconds
-constexpr uint32_t status_bad_server = 0x46;
 
 MethodTask task("tRarpCfg");
 
@@ -31,7 +29,7 @@ bool saveAnswer(const RarpAnswer& answer) {
         return false;
     }
     if (session.set(key_config_server, answer.server) != 0)
-        tcpSetStatusWarnX(key_ipv4_status, status_bad_server, answer.server);
+        tcpSetStatusWarnX(key_ipv4_status, status_bad_config_server, answer.server);
     return session.commit() == 0;
 }
 

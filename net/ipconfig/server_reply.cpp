@@ -2,7 +2,6 @@
 
 #include "datastore/attributes.h"
 #include "datastore/dm.h"
-#include "datastore/status_list.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/fallback.h"
@@ -31,7 +30,6 @@ namespace vireo {
 
 namespace {
 
-constexpr uint32_t status_bad_log_server = 0x45, status_bad_config_server = 0x46, status_bad_options = 0x52;
 constexpr uint32_t endless = 0xFFFFFFFF;
 constexpr size_t longest_host_name = 32, longest_domain_name = 255, longest_file_name = 64;
 constexpr int offers_before_new_address = 3;
@@ -99,7 +97,7 @@ public:
 private:
     void noteDamage() {
         if (reply_.bad_option < 0) return;
-        statusWarn(key_ipv4_status, status_bad_options);
+        statusWarn(key_ipv4_status, status_option_damaged);
         session_.set(key_bad_option_code, static_cast<uint32_t>(reply_.bad_option));
         session_.set(key_bad_option_length, static_cast<uint32_t>(reply_.bad_option_length));
     }
