@@ -60,7 +60,7 @@ void take(uint32_t address) {
     clearIpStatus(status_auto_ip_running);
     dmSetIpAddr(key_last_link_local, address);
     tcpConfigureStack(address, link_local_mask, address, method_auto_ip);
-    if (key_default_ip_dhcp.get()) statusWarnX(key_ipv4_status, status_auto_ip_asking, "<nlsid=156>");
+    showWhetherItAsks(method_auto_ip);
 }
 
 void tcpDefaultAutoIPConfigure(int source) {

@@ -18,7 +18,12 @@ void tcpDefaultIPStartSense() {
 void tcpDefaultStaticIPConfigure() {
     tcpConfigureStack(static_default_address, ipv4(255, 255, 255, 0), static_default_address,
                       method_default_ip);
-    if (key_default_ip_dhcp.get()) statusWarnX(key_ipv4_status, status_default_ip_asking, "<nlsid=156>");
+    showWhetherItAsks(method_default_ip);
+}
+
+void showWhetherItAsks(uint32_t method) {
+    const uint32_t status = method == method_auto_ip ? status_auto_ip_asking : status_default_ip_asking;
+    key_default_ip_dhcp.get() ? statusWarnX(key_ipv4_status, status, "<nlsid=156>") : clearIpStatus(status);
 }
 
 int tcpDefaultIPStart(int mode) {

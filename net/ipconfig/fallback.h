@@ -16,6 +16,9 @@ int tcpDefaultIPStop(int mode);
 inline constexpr uint32_t static_default_address = 192 | 192u << 24; // 192.0.0.192
 void tcpDefaultStaticIPConfigure();
 
+// People read whether the device goes on asking DHCP while it has the address of a fall-back method.
+void showWhetherItAsks(uint32_t method);
+
 inline constexpr int auto_ip_after_duplicate = 1, auto_ip_as_fallback = 2;
 // 0, or -1 when it runs already or the address is set by hand; also when it cannot start: then it is the static one.
 int tcpStartAutoIP(int source);

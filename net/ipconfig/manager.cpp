@@ -32,7 +32,6 @@ namespace vireo {
 namespace {
 
 constexpr uint32_t window_size = 32120;
-constexpr char message_on_fallback[] = "<nlsid=156>";
 constexpr LogCode report_fallback = 0x27010102;
 
 // What the system manager asks for, beyond its own reasons: levels of committed sessions.
@@ -282,14 +281,9 @@ void TcpManager::followAskingSwitch(bool ask) {
     dmSetUint32(key_dhcp_enabled, 1);
     const uint32_t method = word(key_method);
     if (method != method_auto_ip && method != method_default_ip) return;
-    const uint32_t status = method == method_auto_ip ? status_auto_ip_asking : status_default_ip_asking;
     stopDhcp();
-    if (ask) {
-        statusWarnX(key_ipv4_status, status, message_on_fallback);
-        dhcp_runs_ = address_methods.dhcp.begin() == 0;
-    } else {
-        clearIpStatus(status);
-    }
+    showWhetherItAsks(method);
+    if (ask) dhcp_runs_ = address_methods.dhcp.begin() == 0;
 }
 
 void TcpManager::followNames() {

@@ -37,8 +37,8 @@ enum IpStatus : uint32_t {
     status_last_progress = 0xF5
 };
 
-inline void clearIpStatus(uint32_t status) {
-    statusClearRange(key_ipv4_status, status, status);
+inline int clearIpStatus(uint32_t status) {
+    return statusClearRange(key_ipv4_status, status, status);
 }
 
 } // namespace vireo
