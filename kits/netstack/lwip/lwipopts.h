@@ -82,7 +82,7 @@
 
 // ------------------------------------------------------------------------------------------------------- hooks
 #define LWIP_UDP 1
-#define LWIP_RAW 1 // our own raw_input (raw_input.cpp) sees every packet for this host before its protocol does
+#define LWIP_RAW 1 // our own raw_input (stack.cpp) sees every packet for this host before its protocol does
 
 #ifdef __cplusplus
 extern "C" {
