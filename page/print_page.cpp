@@ -53,7 +53,7 @@ public:
         for (uint64_t deadline = tick64Get() + patience; tick64Get() < deadline;) {
             waiter_.until(std::min(deadline, tickIn(1)));
             if (!wait()) return finished_;
-            if (dmGetUint32D(key_printer_waits_for_paper, 0)) deadline = tick64Get() + patience;
+            if (dmGetUint32D(key_printer_needs_intervention, 0)) deadline = tick64Get() + patience;
         }
         logError(report_unconfirmed, "the printer has not confirmed a page: no more of them are printed");
         return false;

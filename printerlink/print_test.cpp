@@ -158,18 +158,17 @@ TEST_F(Printing, GoesOnWhenPaperIsBack) {
 }
 
 TEST_F(Printing, GoesOnWhenTheFolderTakesJobsAgain) {
-    constexpr Key needs_intervention = 0x080B0009;
     std::filesystem::rename(folder_ + "/printed", folder_ + "/moved");
     std::ofstream(folder_ + "/printed") << "in the way";
     print(testData(100'000)); // fits into the printer's buffers
-    EXPECT_TRUE(becomes([] { return dmGetUint32D(needs_intervention, 0) == 1; }));
+    EXPECT_TRUE(becomes([] { return dmGetUint32D(key_printer_needs_intervention, 0) == 1; }));
     taskDelay(10 * ticks_a_second);
     EXPECT_EQ(printer_->finishedJobs().size(), 0u);
     std::filesystem::remove(folder_ + "/printed");
     std::filesystem::rename(folder_ + "/moved", folder_ + "/printed");
     ASSERT_TRUE(finished(1));
     EXPECT_TRUE(printed("0001-tcpip.prn") == testData(100'000));
-    EXPECT_TRUE(becomes([] { return dmGetUint32D(needs_intervention, 1) == 0; }));
+    EXPECT_TRUE(becomes([] { return dmGetUint32D(key_printer_needs_intervention, 1) == 0; }));
 }
 
 TEST_F(Printing, TakesTheTimeOfASlowPrinter) {

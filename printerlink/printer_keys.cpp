@@ -19,7 +19,7 @@ constexpr Key words[] = {
     key_status_length,
     key_status_changes,
     key_printer_needs_attention,
-    key_printer_waits_for_paper,
+    key_printer_needs_intervention,
     key_printer_paper_out,
     key_printer_paper_jam,
     key_printer_toner_low,

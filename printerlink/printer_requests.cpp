@@ -24,7 +24,7 @@ namespace {
 // The status bytes that others may read, by index
 constexpr Key status_keys[] = {
     key_printer_not_ready,
-    key_printer_waits_for_paper,
+    key_printer_needs_intervention,
     key_printer_paper_out,
     0,
     0,

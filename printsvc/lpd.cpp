@@ -33,7 +33,7 @@ constexpr SettingFacts settings[] = {
     {.key = key_lpd_exit},
 };
 
-constexpr Key followed[] = {key_printer_waits_for_paper, key_printer_warms_up, key_idle_timeout};
+constexpr Key followed[] = {key_printer_needs_intervention, key_printer_warms_up, key_idle_timeout};
 constexpr ServiceFacts facts{.ports = {.name = "LPD", .own = {515}, .category = pm_print_service},
                              .ipv4_id = 0x700,
                              .enabled = key_lpd_enabled,

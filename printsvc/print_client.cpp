@@ -34,7 +34,7 @@ void prepareForJob(int connection) {
 }
 
 bool printerWaitsForSomebody() {
-    return dmGetUint32D(key_printer_waits_for_paper, 0) || dmGetUint32D(key_printer_warms_up, 0);
+    return dmGetUint32D(key_printer_needs_intervention, 0) || dmGetUint32D(key_printer_warms_up, 0);
 }
 
 uint64_t idleEnd(uint64_t since, int times) {

@@ -6,7 +6,7 @@
 #include "platform/task.h"
 #include "service/listener.h"
 #include "settings/key.h"
-#include "settings/printer.h" // key_printer_waits_for_paper, key_printer_warms_up
+#include "settings/printer.h" // key_printer_needs_intervention, key_printer_warms_up
 
 #include <cstdint>
 #include <string>

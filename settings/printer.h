@@ -31,9 +31,10 @@ inline constexpr Key key_printer_error = 0x080B0004;
 inline constexpr Key key_status_length = 0x080B0005;
 inline constexpr Key key_status_changes = 0x080B0006;
 
-// The status bytes, one for each kind of trouble; a byte that is not 0 means that it is there.
+// The status bytes, one for each kind of trouble; a byte that is not 0 means that it is there. While the printer
+// needs an intervention, whatever the reason, printing waits for a person.
 inline constexpr Key key_printer_not_ready = 0x080B0007; // the first of them
-inline constexpr Key key_printer_needs_attention = 0x080B0008, key_printer_waits_for_paper = 0x080B0009,
+inline constexpr Key key_printer_needs_attention = 0x080B0008, key_printer_needs_intervention = 0x080B0009,
                      key_printer_paper_out = 0x080B000A, key_printer_paper_jam = 0x080B000B,
                      key_printer_toner_low = 0x080B000C, key_printer_page_punt = 0x080B000D,
                      key_printer_memory_out = 0x080B000E, key_printer_busy = 0x080B000F,

@@ -63,7 +63,7 @@ static constexpr MibObject objects[] = {
     {"3.9.1.1.19", "devStatusAtPrinterType", access_read, tag_octets, {key_peripheral_type_1}},
     {"3.9.1.1.2.1", "devStatusLineState", access_read, tag_integer, {key_printer_not_ready}},
     {"3.9.1.1.2.2", "devStatusPaperState", access_read, tag_integer, {key_printer_needs_attention}},
-    {"3.9.1.1.2.3", "devStatusInterventionState", access_read, tag_integer, {key_printer_waits_for_paper}},
+    {"3.9.1.1.2.3", "devStatusInterventionState", access_read, tag_integer, {key_printer_needs_intervention}},
     {"3.9.1.1.2.4", "devStatusNewMode", access_read, tag_integer, {.read = constant<0>}},
     {"3.9.1.1.2.5", "devStatusConnectionTerminationAck", access_read, tag_integer, {.read = constant<0>}},
     {"3.9.1.1.2.6", "devStatusPeripheralError", access_read, tag_integer, {key_printer_error}},

@@ -258,7 +258,7 @@ constexpr uint32_t code_intervention = 40050, code_error = 40051;
 uint32_t statusValue(uint32_t code) {
     if (code <= 4) return code;
     if (code == 41002) return dmGetUint32D(key_printer_needs_attention, 0);
-    if (code == code_intervention) return dmGetUint32D(key_printer_waits_for_paper, 0);
+    if (code == code_intervention) return dmGetUint32D(key_printer_needs_intervention, 0);
     if (code == code_error) return dmGetUint32D(key_printer_error, 0);
     const auto* row = std::ranges::find(conditions, code, &StatusCode::code);
     return row == std::end(conditions) ? code : dmGetUint32D(row->key, 0);
@@ -372,7 +372,7 @@ constexpr Key events[] = {key_snmp_refused_somebody,
                           key_printer_memory_out,
                           key_printer_door_open,
                           key_printer_output_full,
-                          key_printer_waits_for_paper,
+                          key_printer_needs_intervention,
                           key_printer_error,
                           key_test_trap,
                           key_inet_test_trap};
@@ -458,7 +458,7 @@ void TrapTask::onChange(const Notification& change) {
     case key_port_driver_state:
         if (change.value == mac_open) sendGeneric(trap_link_up);
         return;
-    case key_printer_waits_for_paper:
+    case key_printer_needs_intervention:
         return summarizeStatus();
     case key_printer_error:
         return sendSpecific(code_error);

@@ -194,7 +194,7 @@ bool TcpSyslog::reportPrinter(unsigned port) {
     const auto state = [port](Key key) { return dmGetUint32D(key, 0, static_cast<int>(port)) != 0; };
     bool sent = tcpSyslogFormat(port, syslog_powered_up) > 0;
     if (state(key_printer_toner_low)) sent |= tcpSyslogFormat(port, syslog_toner_low) > 0;
-    if (state(key_printer_waits_for_paper)) return sent | (tcpSyslogFormat(port, syslog_offline) > 0);
+    if (state(key_printer_needs_intervention)) return sent | (tcpSyslogFormat(port, syslog_offline) > 0);
     return sent | (tcpSyslogFormat(port, syslog_ready, {printerKind(port).action}) > 0);
 }
 

@@ -28,11 +28,11 @@ constexpr struct {
     Key key;
     SyslogMessage message;
 } troubles[] = {
-    {key_printer_error, syslog_printer_fatal},     {key_printer_not_ready, syslog_offline},
-    {key_printer_waits_for_paper, syslog_offline}, {key_printer_paper_out, syslog_paper_out},
-    {key_printer_paper_jam, syslog_paper_jam},     {key_printer_toner_low, syslog_toner_low},
-    {key_printer_page_punt, syslog_page_punt},     {key_printer_memory_out, syslog_memory_out},
-    {key_printer_door_open, syslog_door_open},     {key_printer_output_full, syslog_output_full},
+    {key_printer_error, syslog_printer_fatal},        {key_printer_not_ready, syslog_offline},
+    {key_printer_needs_intervention, syslog_offline}, {key_printer_paper_out, syslog_paper_out},
+    {key_printer_paper_jam, syslog_paper_jam},        {key_printer_toner_low, syslog_toner_low},
+    {key_printer_page_punt, syslog_page_punt},        {key_printer_memory_out, syslog_memory_out},
+    {key_printer_door_open, syslog_door_open},        {key_printer_output_full, syslog_output_full},
     {key_printer_low_power, syslog_low_power},
 };
 
@@ -128,7 +128,7 @@ void SyslogMonitor::onPrinterStatus(const Notification& change) {
     if (change.value != 0) {
         const bool sent = syslog_.tcpSyslogFormat(port, trouble->message, {0}) > 0;
         if (sent && trouble->message == syslog_offline) syslog_.oweMakeup(false);
-    } else if (dmGetUint32D(key_printer_waits_for_paper, 0, static_cast<int>(port)) == 0) {
+    } else if (dmGetUint32D(key_printer_needs_intervention, 0, static_cast<int>(port)) == 0) {
         if (syslog_.tcpSyslogFormat(port, syslog_error_cleared) > 0) syslog_.oweMakeup(false);
         recordActivity(port);
     }

@@ -38,7 +38,7 @@ struct SyslogTest : testing::Test {
         dmKeepUint32(key_printer_ports, 2);
         dmKeepUint32(key_link_state, link_ready, nullptr, 2);
         dmKeepUint32(key_printer_class, 1, nullptr, 2);
-        for (Key key : {key_printer_paper_jam, key_printer_waits_for_paper, key_printer_toner_low})
+        for (Key key : {key_printer_paper_jam, key_printer_needs_intervention, key_printer_toner_low})
             dmKeepUint32(key, 0, nullptr, 2);
         dmKeepString(key_admin_password, "", 32);
         server = socket(family_ipv4, socket_datagram, 0);
@@ -69,7 +69,7 @@ struct SyslogTest : testing::Test {
 
 TEST_F(SyslogTest, ServerHearsHowThePrintersAreAndWhatItMissed) {
     dmSetUint32(key_printer_toner_low, 1, 1);
-    dmSetUint32(key_printer_waits_for_paper, 1, 1);
+    dmSetUint32(key_printer_needs_intervention, 1, 1);
     start();
     EXPECT_EQ(tcpSyslogFormatC(0, syslog_notice, "early"), 0);
     tcpSyslogFormatC(0, syslog_warning, "also early");
@@ -107,7 +107,7 @@ TEST_F(SyslogTest, KeepsABoundedNumberOfWantedMessagesWhileTheNetworkIsDown) {
         tcpSyslogFormatC(0, syslog_notice, i);
         tcpSyslogFormatC(0, syslog_debug, i); // not important enough
     }
-    dmSetUint32(key_printer_waits_for_paper, 1); // the printer's state holds nothing back
+    dmSetUint32(key_printer_needs_intervention, 1); // the printer's state holds nothing back
     dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
     const Lines lines = received();
     ASSERT_EQ(lines.size(), 3 + 100 + 1u) << "behind how the printers are";
@@ -180,7 +180,7 @@ TEST_F(SyslogTest, ReportsWhatThePrinterDoes) {
         {key_printer_paper_jam, 0, 0, {"<54> Port [1]: printer: error cleared"}, "printing"},
         {key_print_busy, 0, 0, {}, "ready to print"},
         {key_printer_toner_low, 1, 1, {"<52> Port [2]: printer: toner/ink low"}, "toner/ink low"},
-        {key_printer_waits_for_paper,
+        {key_printer_needs_intervention,
          1,
          1,
          {"<51> Port [2]: printer: offline or intervention needed"},

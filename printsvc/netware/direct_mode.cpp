@@ -48,7 +48,7 @@ struct Client {
 
 class DirectMode final : public SwitchedService {
 public:
-    DirectMode() : SwitchedService(direct_mode_switch, {key_link_state, key_printer_waits_for_paper}) {}
+    DirectMode() : SwitchedService(direct_mode_switch, {key_link_state, key_printer_needs_intervention}) {}
 
 private:
     void start() override;

@@ -68,7 +68,7 @@ std::string noticeOfTrouble(std::string_view unit, PrinterTrouble trouble) {
 PrinterTrouble qmGetPeriphState() {
     const auto is = [](Key key) { return dmGetUint32D(key, 0); };
     const bool tells_toner_low = key_pjl_toner_low.find().value_or(false);
-    if (!is(key_printer_waits_for_paper))
+    if (!is(key_printer_needs_intervention))
         return is(key_printer_toner_low) && tells_toner_low ? PrinterTrouble::toner_low : PrinterTrouble::none;
     PrinterTrouble trouble = PrinterTrouble::offline;
     if (is(key_printer_toner_low)) trouble = PrinterTrouble::toner_low;

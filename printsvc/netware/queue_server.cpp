@@ -42,7 +42,7 @@ struct Server {
 class QueueServer final : public SwitchedService {
 public:
     QueueServer()
-        : SwitchedService(queue_server_switch, {key_ipx_state, key_link_state, key_printer_waits_for_paper,
+        : SwitchedService(queue_server_switch, {key_ipx_state, key_link_state, key_printer_needs_intervention,
                                                 key_printer_toner_low, key_end_of_job_support}) {}
 
 private:

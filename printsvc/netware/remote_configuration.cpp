@@ -50,17 +50,18 @@ std::string padded(std::string_view text, size_t size) {
 uint8_t printerSummary() {
     enum Summary { ready, offline, paper_out, other_error };
     if (dmGetUint32D(key_printer_paper_out, 0)) return paper_out;
-    if (dmGetUint32D(key_printer_waits_for_paper, 0)) return offline;
+    if (dmGetUint32D(key_printer_needs_intervention, 0)) return offline;
     return dmGetUint32D(key_printer_not_ready, 0) ? other_error : ready;
 }
 
 // One byte for each kind of trouble, in a field with room for more.
 std::string printerStatus() {
-    constexpr Key shown[] = {key_printer_not_ready,  key_printer_needs_attention, key_printer_waits_for_paper,
-                             key_printer_paper_out,  key_printer_paper_jam,       key_printer_toner_low,
-                             key_printer_page_punt,  key_printer_memory_out,      key_printer_busy,
-                             key_printer_waits,      key_printer_door_open,       key_printer_prints,
-                             key_printer_output_full};
+    constexpr Key shown[] = {
+        key_printer_not_ready,  key_printer_needs_attention, key_printer_needs_intervention,
+        key_printer_paper_out,  key_printer_paper_jam,       key_printer_toner_low,
+        key_printer_page_punt,  key_printer_memory_out,      key_printer_busy,
+        key_printer_waits,      key_printer_door_open,       key_printer_prints,
+        key_printer_output_full};
     constexpr size_t room = 21;
     std::string bytes(1, char(room));
     for (const Key key : shown)

@@ -44,7 +44,7 @@ constexpr Trouble troubles[] = {
     {key_printer_warms_up, 0, 3, "Idle", "None"},
     {key_printer_busy, 0, 3, "Processing", "Busy"},
     {key_printer_prints, 0, 3, "Processing", "Busy"},
-    {key_printer_waits_for_paper, 0, 4, "Stopped", "AttentionRequired", 3, "Unknown", "PrintService",
+    {key_printer_needs_intervention, 0, 4, "Stopped", "AttentionRequired", 3, "Unknown", "PrintService",
      "Intervention Needed", critical},
     {key_printer_door_open, 0, 6, "Stopped", "DoorOpen", 5, "DoorOpen", "CoverDoor", "Door or Cover Open",
      critical},
