@@ -20,12 +20,21 @@
 namespace vireo {
 
 enum SysMgrCommandCode : uint32_t { manager_stop = 10, manager_change = 20, manager_start = 30 };
-enum SysMgrReason : uint32_t { reason_shutdown = 0, reason_mac_address = 1, reason_protocol = 2 };
+enum SysMgrReason : uint32_t {
+    reason_shutdown = 0,
+    reason_mac_address = 1,
+    reason_protocol = 2,
+    // A committed session. Those whom it concerns ask for one of these with `tmSetReConfig`, each with a flag of his own. Of two
+    // reasons the first counts.
+    reason_policy = 3, // the firewall has other rules: the services of both families start anew
+    reason_address = 4 // IPv4 has another address: its services do
+};
 inline constexpr uint32_t protocol_ipv4 = 1, protocol_ipv6 = 2; // flags of reason_protocol
+inline constexpr uint32_t session_ipv4 = 2, session_policy = 4; // flags of a committed session
 
 struct SysMgrCommand {
     uint32_t command; // a SysMgrCommandCode
-    uint32_t reason;  // for a committed session: the level and flags that its managers asked for
+    uint32_t reason;  // a SysMgrReason
     uint32_t flags;
     TmSession session; // the committed session, still open, in its stop and change commands; else 0
 };
