@@ -8,7 +8,7 @@
 
 namespace vireo {
 
-inline constexpr Setting<uint32_t> loamKeyTcpConfigTCPIPv6State{0x08501002}; // 1 while services may use IPv6
+inline constexpr Setting<bool> loamKeyTcpConfigTCPIPv6State{0x08501002}; // 1 while services may use IPv6
 
 // What the device has. An address may be of use when its state is 1. The manual one is kept with state 0 while it is not to
 // be used.
