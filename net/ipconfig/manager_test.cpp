@@ -184,6 +184,28 @@ TEST_F(ManagerTest, WhatWasSetWithoutACableHoldsWhenItIsBack) {
     }
 }
 
+TEST_F(ManagerTest, WithIpv4OffNobodyLooksForAnAddress) {
+    const auto switchIpv4 = [](bool on) {
+        dmSetUint32(key_tcp_ip_state, on);
+        seconds(1);
+    };
+    start();
+    switchIpv4(false);
+    EXPECT_FALSE(bootp || rarp);
+    seconds(200);
+    EXPECT_FALSE(dhcp);
+    EXPECT_EQ(stack.probes, 0);
+
+    ConfigSession session(source_web | session_read_write);
+    ASSERT_EQ(session.set(key_method, uint32_t{method_dhcp}), 0);
+    ASSERT_EQ(session.commit(), 0);
+    dmSetUint32(key_interface_toggled, 1); // the cable was out for a moment
+    seconds(30);
+    EXPECT_FALSE(dhcp);
+    switchIpv4(true);
+    EXPECT_TRUE(dhcp);
+}
+
 TEST_F(ManagerTest, AnAddressWaitsForThePersonWhoIsWriting) {
     start();
     for (bool person_sets_one : {false, true}) {
