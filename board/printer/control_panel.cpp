@@ -303,7 +303,7 @@ bool ControlPanel::press(Key key) {
 }
 
 void ControlPanel::printConfiguration() {
-    note_ = printer_.printPanelPage() ? "printed" : "the card does not answer";
+    note_ = printer_.printPanelPage();
 }
 
 // ----------------------------------------------------------------------------------------------------------- the screen

@@ -107,13 +107,28 @@ std::string Printer::configurationPage() {
     return pages.empty() ? "? the card does not answer\n" : pages;
 }
 
-bool Printer::printPanelPage() {
-    const std::string pages = configurationPage();
-    if (pages.starts_with('?')) return false;
-    JobFile job(folder_, "panel");
-    job.append(pages.data(), pages.size());
-    job.begin();
-    return folder_disk_.finish([&] { return job.finish(true); });
+std::string Printer::printPanelPage() {
+    std::string pages = configurationPage();
+    if (pages.starts_with('?')) return "the card does not answer";
+    Working working(lock_);
+    own_pages_.push_back(std::move(pages));
+    printOwnPages();
+    return own_pages_.empty() ? "printed" : "it comes as soon as the printer can print";
+}
+
+void Printer::printOwnPages() {
+    while (!own_pages_.empty() && !engine_.condition.stopped()) {
+        if (!writing_page_)
+            writing_page_ = folder_disk_.begin([this, pages = own_pages_.front()] {
+                JobFile job(folder_, "panel");
+                job.append(pages.data(), pages.size());
+                job.begin();
+                return job.finish(true);
+            });
+        if (!writing_page_->result) return;
+        if (!*std::exchange(writing_page_, nullptr)->result) return;
+        own_pages_.pop_front();
+    }
 }
 
 std::string Printer::menu(std::string_view rest) {
