@@ -1,0 +1,99 @@
+#include "kits/http/shown_values.h"
+
+#include "kits/http/context.h"
+
+#include <cstdio>
+#include <cstring>
+#include <span>
+#include <vector>
+
+namespace http {
+
+namespace {
+
+constexpr size_t sum_size = 8; // digits of each field's sum in `Shown`
+
+const FormField* shownField(const FormBinding& form) {
+    for (const FormField& field : std::span(form.fields, form.count))
+        if (field.name && !std::strcmp(field.name, "Shown")) return &field;
+    return nullptr;
+}
+
+// Neither rows, whose entries may have moved meanwhile, nor lists that are made at run time.
+std::vector<const FormField*> comparedFields(const FormRecord& record) {
+    std::vector<const FormField*> fields;
+    for (const FormField& field : std::span(record.form.fields, record.form.count)) {
+        const bool holds_value = field.type == FieldType::text || field.type == FieldType::checkbox ||
+                                 field.type == FieldType::radio || field.type == FieldType::select;
+        if (holds_value && !record.rowsOf(field)) fields.push_back(&field);
+    }
+    return fields;
+}
+
+std::string textOf(FormRecord& record, const FormField& field) {
+    return field.type == FieldType::text ? record.value<const char*>(field, 0)
+                                         : std::to_string(record.value<int32_t>(field, 0));
+}
+
+std::string sumOf(std::string_view text) { // FNV-1a
+    uint32_t sum = 0x811C9DC5;
+    for (const char c : text)
+        sum = (sum ^ static_cast<uint8_t>(c)) * 0x01000193;
+    char digits[sum_size + 1];
+    std::snprintf(digits, sizeof digits, "%08x", static_cast<unsigned>(sum));
+    return digits;
+}
+
+// Browsers leave out a box that is not checked.
+bool cameBack(FormRecord& posted, const FormField& field) {
+    return field.type == FieldType::checkbox || posted.status(field, 0) & field_posted;
+}
+
+void copyValue(FormRecord& from, FormRecord& to, const FormField& field) {
+    if (field.type == FieldType::text) {
+        to.value<const char*>(field, 0) = from.value<const char*>(field, 0);
+        return;
+    }
+    const int32_t number = to.value<int32_t>(field, 0) = from.value<int32_t>(field, 0);
+    if (field.type == FieldType::checkbox) to.status(field, 0) = number ? field_posted : uint8_t{0};
+}
+
+} // namespace
+
+void noteShownValues(EwsContext& context, FormRecord& form, FormRecord* posted) {
+    const FormField* shown = shownField(form.form);
+    if (!shown) return;
+    const auto fields = comparedFields(form);
+    const bool is_back = posted && &posted->form == &form.form;
+    const std::string before = is_back ? posted->value<const char*>(*shown, 0) : "";
+    if (is_back && before.size() != fields.size() * sum_size) return; // nobody knows what was typed
+    std::string sums;
+    for (size_t i = 0; i < fields.size(); ++i) {
+        const std::string text = textOf(form, *fields[i]);
+        const bool is_typed = is_back && cameBack(*posted, *fields[i]) && textOf(*posted, *fields[i]) == text;
+        sums += is_typed ? before.substr(i * sum_size, sum_size) : sumOf(text);
+    }
+    form.value<const char*>(*shown, 0) = context.keep(std::move(sums));
+    form.status(*shown, 0) |= field_served;
+}
+
+void followPresentValues(EwsContext& context, FormRecord& posted) {
+    const FormField* shown = shownField(posted.form);
+    if (!shown) return;
+    const auto fields = comparedFields(posted);
+    std::string sums = posted.value<const char*>(*shown, 0);
+    if (sums.size() != fields.size() * sum_size) return; // a program that does not send it means all values
+    FormRecord present(posted.form, posted.archive);
+    present.form.serve(&context, present.data());
+    for (size_t i = 0; i < fields.size(); ++i) {
+        const FormField& field = *fields[i];
+        const bool is_touched =
+            !cameBack(posted, field) || sumOf(textOf(posted, field)) != sums.substr(i * sum_size, sum_size);
+        if (is_touched || !(present.status(field, 0) & field_served)) continue;
+        copyValue(present, posted, field);
+        sums.replace(i * sum_size, sum_size, sumOf(textOf(posted, field)));
+    }
+    posted.value<const char*>(*shown, 0) = context.keep(std::move(sums));
+}
+
+} // namespace http

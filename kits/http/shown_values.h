@@ -1,0 +1,18 @@
+#pragma once
+
+// A browser posts a whole form, also what its reader has not touched, and what others may have changed since the page was shown. So a
+// form with a hidden field `Shown` takes along a short sum of each value that its page has shown: what comes back the same was not
+// touched, and nobody takes back what others have set.
+
+#include "kits/http/form_record.h"
+
+namespace http {
+
+// Before a page is rendered. `posted` is the form of this request, or null: when the page shows it once more, with what was refused,
+// what was typed into it still counts as touched.
+void noteShownValues(EwsContext& context, FormRecord& form, FormRecord* posted);
+
+// Before the submit callback: gives it the present value of each field that was not touched.
+void followPresentValues(EwsContext& context, FormRecord& posted);
+
+} // namespace http
