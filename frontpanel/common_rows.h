@@ -90,12 +90,11 @@ constexpr MenuRow reduced_ipv4[] = {choiceRow(text_menu_config_method, key_metho
 constexpr MenuPageFacts ipv4_page{text_menu_ipv4_settings, ipv4, isIpv4Off},
     reduced_ipv4_page{text_menu_ipv4_settings, reduced_ipv4, isIpv4Off};
 
-constexpr MenuRow prefix_row = [] {
-    MenuRow row = choiceRow(text_menu_prefix, 0, {}, {showNothing, choosePrefix});
-    row.exists = prefixListIsVisible;
-    row.choices_now = announcedPrefixes;
-    return row;
-}();
+constexpr MenuRow prefix_row{.label = text_menu_prefix,
+                             .widget = MenuWidget::choice,
+                             .functions = {showNothing, choosePrefix},
+                             .exists = prefixListIsVisible,
+                             .choices_now = announcedPrefixes};
 constexpr MenuRow manual_ipv6[] = {
     choiceRow(text_menu_enable, 0, on_off, {readManualIpv6Switch, switchManualIpv6}),
     prefix_row,
@@ -121,26 +120,15 @@ constexpr MenuRow tcp_switch_row =
                   host_name_row = textRow(text_menu_host_name, key_host_name, longest_host_name,
                                           host_name_characters, TextKind::host_name, {.hidden = ipv4IsOff}),
                   idle_timeout_row = numberRow(text_menu_idle_timeout, key_idle_timeout, 0, 3600);
-constexpr MenuRow proxy_server_row = [] {
-    MenuRow row =
-        textRow(text_menu_proxy_server, key_proxy_server, longest_server, server_characters, TextKind::plain);
-    row.exists = printerTakesProxy;
-    return row;
-}();
-constexpr MenuRow proxy_port_row = [] {
-    MenuRow row = numberRow(text_menu_proxy_port, key_proxy_port, 1, 65535);
-    row.exists = printerTakesProxy;
-    return row;
-}();
+constexpr MenuRow proxy_server_row =
+                      onlyIf(printerTakesProxy, textRow(text_menu_proxy_server, key_proxy_server,
+                                                        longest_server, server_characters, TextKind::plain)),
+                  proxy_port_row =
+                      onlyIf(printerTakesProxy, numberRow(text_menu_proxy_port, key_proxy_port, 1, 65535));
 constexpr MenuRow tcp[] = {tcp_switch_row,   host_name_row,  pageRow(ipv4_page), pageRow(ipv6_page),
                            proxy_server_row, proxy_port_row, idle_timeout_row};
 constexpr MenuRow reduced_tcp[] = {tcp_switch_row, host_name_row, pageRow(reduced_ipv4_page), idle_timeout_row};
 constexpr MenuPageFacts tcp_page{text_menu_tcp_ip, tcp}, reduced_tcp_page{text_menu_tcp_ip, reduced_tcp};
-
-constexpr MenuRow ifSettingExists(MenuRow row, bool (*exists)()) {
-    row.exists = exists;
-    return row;
-}
 
 // Panels count on places that hold nothing.
 constexpr MenuRow empty[] = {
@@ -149,6 +137,6 @@ constexpr MenuPageFacts empty_page{text_menu_not_available, empty, [](MenuContex
 constexpr MenuRow empty_row = pageRow(empty_page);
 
 constexpr MenuRow link_row =
-    ifSettingExists(choiceRow(text_menu_link_speed, key_interface_mode_configured, link_speeds), hasEthernet);
+    onlyIf(hasEthernet, choiceRow(text_menu_link_speed, key_interface_mode_configured, link_speeds));
 
 } // namespace vireo

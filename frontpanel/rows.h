@@ -53,7 +53,7 @@ struct MenuRow {
     TextKind kind = TextKind::plain;
     MenuFunctions functions = {};
     const MenuPageFacts* page = nullptr;
-    bool (*exists)() = nullptr;                             // on this device; null: always
+    bool (*exists)() = nullptr;                             // when the menu is opened; null: always
     int index = 0;                                          // of the key's instance
     std::span<const MenuChoice> (*choices_now)() = nullptr; // where they are found when the menu is opened
 };
@@ -97,6 +97,10 @@ constexpr MenuRow textRow(int label, Key key, uint32_t longest, const char* allo
             .kind = kind,
             .functions = functions,
             .index = index};
+}
+constexpr MenuRow onlyIf(bool (*exists)(), MenuRow row) {
+    row.exists = exists;
+    return row;
 }
 
 // What rows do that have no functions of their own
