@@ -4,6 +4,7 @@
 #include "discovery/syslog/syslog.h"
 #include "net/ipconfig/capabilities.h"
 #include "net/ipv6config/queries.h"
+#include "net/sockets/address_text.h"
 #include "settings/addresses.h"
 #include "settings/dhcp.h"
 #include "settings/discovery.h"
