@@ -22,6 +22,16 @@ namespace vireo {
 
 inline constexpr int ticks_a_second = 100;
 
+// What may keep a printer from printing, and what ends it
+struct TroubleAndCure {
+    const char *trouble, *cure;
+};
+inline constexpr TroubleAndCure troubles_and_cures[] = {
+    {"paper out", "paper in"},  {"jam", "jam cleared"},     {"door open", "door closed"},
+    {"offline", "online"},      {"toner out", "toner new"}, {"bin full", "bin empty"},
+    {"toner low", "toner new"}, {"speed 50k", "speed 0"},
+};
+
 class PrinterTest : public testing::Test {
 protected:
     explicit PrinterTest(printer::Options options = {}) {

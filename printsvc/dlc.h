@@ -1,7 +1,7 @@
 #pragma once
 
 // Print jobs over DLC: a host connects to the card's hardware address, SAP 0xB4, sends its job and hangs up. One host at a time;
-// calls of others go unanswered until he has finished.
+// calls of others go unanswered until he has finished, or has been silent for the idle timeout.
 
 namespace vireo {
 

@@ -1,9 +1,8 @@
 #include "net/llc/llc.h"
+#include "net/llc/test_host.h"
 #include "net/sockets/socket.h"
 #include "platform/errors.h"
 #include "platform/task.h"
-#include "tests/support/network/frames.h"
-#include "tests/support/network/wire_port.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -12,29 +11,19 @@
 namespace vireo {
 namespace {
 
-constexpr uint8_t print_sap = 0xB4, host_sap = 4;
+constexpr uint8_t print_sap = 0xB4;
 
-// The card with a host on its wire, which speaks by hand or through a connection of its own.
-struct LlcSocketTest : testing::Test, LlcLink, LlcOwner {
+// The card with a host on its wire
+struct LlcSocketTest : testing::Test {
     WirePort& port = WirePort::start();
     ethernet::TestWire wire{port.jack};
-    ethernet::TestWire::Peer peer{wire};
-    LlcParameters settings{.most_tries = 30};
-    LlcConnection host{*this, *this};
-    std::string heard;
-    bool is_connected = false;
-    std::vector<LlcFrame> answers; // to what was sent by hand
-    std::deque<Bytes> kept;
+    LlcHost host{wire, print_sap};
     int control = -1;
 
     void SetUp() override {
         ASSERT_EQ(llc_Startup(), 0);
         control = socket(family_llc, socket_stream, 0);
         enable(1);
-        host.own = {.sap = host_sap};
-        std::copy(peer_station.begin(), peer_station.end(), host.own.station.begin());
-        host.peer = {.sap = print_sap};
-        std::copy_n(test_station, mac_length, host.peer.station.begin());
     }
     void enable(int32_t on) {
         LlcRequest request;
@@ -42,36 +31,9 @@ struct LlcSocketTest : testing::Test, LlcLink, LlcOwner {
         request.number = on;
         ASSERT_EQ(ioctl(control, llc_set_enabled, &request), 0);
     }
-
-    const LlcParameters& parameters() const override { return settings; }
-    bool isStrict() const override { return false; }
-    int send(const LlcFrame& frame) override {
-        const Bytes bytes = frame.bytes();
-        peer.send(ethernetFrame(uint16_t(bytes.size()), bytes));
-        return 0;
-    }
-    void countBadFrame() override {}
-    void connected() override { is_connected = true; }
-    void received(std::span<const uint8_t> data) override { heard.append(data.begin(), data.end()); }
-    void disconnected(bool) override { is_connected = false; }
-    void lostFrames() override {}
-
     void run(int ticks) {
-        const uint64_t end = tick64Get() + uint64_t(ticks);
-        while (tick64Get() < end) {
-            const Bytes frame = peer.receive(20);
-            if (frame.empty()) {
-                host.onTime(200);
-                continue;
-            }
-            const size_t length = loadBig16(&frame[12]);
-            if (length > 1500) continue;
-            kept.emplace_back(frame.begin() + 14, frame.begin() + 14 + long(length));
-            const auto parsed = LlcFrame::parse(kept.back());
-            ASSERT_TRUE(parsed);
-            answers.push_back(*parsed);
-            if (parsed->kind != llc_xid) host.onFrame(*parsed);
-        }
+        for (const uint64_t end = tick64Get() + uint64_t(ticks); tick64Get() < end;)
+            host.live();
     }
     static int bound(int type, uint8_t sap) {
         const int descriptor = socket(family_llc, type, 0);
@@ -87,25 +49,25 @@ struct LlcSocketTest : testing::Test, LlcLink, LlcOwner {
 TEST_F(LlcSocketTest, AHostConnectsSendsAndHearsAnswers) {
     const int listener = bound(socket_stream, print_sap);
     ASSERT_EQ(listen(listener, 1), 0);
-    host.call();
+    host.line.call();
     run(50);
-    EXPECT_FALSE(is_connected) << "nobody has accepted him";
+    EXPECT_FALSE(host.is_connected) << "nobody has accepted him";
     sockaddr_llc from;
     int length = sizeof from;
     const int connection = accept(listener, reinterpret_cast<sockaddr*>(&from), &length);
     ASSERT_GE(connection, 0);
     EXPECT_TRUE(std::equal(peer_station.begin(), peer_station.end(), from.sllc_station));
-    EXPECT_EQ(from.sllc_sap, host_sap);
+    EXPECT_EQ(from.sllc_sap, host.line.own.sap);
     int on = 1;
     ioctl(connection, fio_no_wait, &on);
     run(50);
-    ASSERT_TRUE(is_connected);
+    ASSERT_TRUE(host.is_connected);
 
     std::string sent, got;
     char data[3000];
     for (int i = 0; i < 200; ++i) { // the reader sleeps at first
         const std::string piece(1400, char('a' + i % 26));
-        if (host.sendLength() > 0 && host.send({piece.begin(), piece.end()}) == 0) sent += piece;
+        if (host.line.sendLength() > 0 && host.line.send({piece.begin(), piece.end()}) == 0) sent += piece;
         run(5);
         for (int count; i > 100 && (count = recv(connection, data, sizeof data, 0)) > 0;)
             got.append(data, size_t(count));
@@ -116,8 +78,8 @@ TEST_F(LlcSocketTest, AHostConnectsSendsAndHearsAnswers) {
         got.append(data, size_t(count));
     EXPECT_GT(sent.size(), 50000u);
     EXPECT_TRUE(got == sent);
-    EXPECT_EQ(heard, "thank you");
-    host.disconnect();
+    EXPECT_EQ(host.heard, "thank you");
+    host.line.disconnect();
     run(50);
     EXPECT_EQ(recv(connection, data, sizeof data, 0), 0);
     EXPECT_EQ(close(connection), 0);
@@ -127,12 +89,12 @@ TEST_F(LlcSocketTest, AHostConnectsSendsAndHearsAnswers) {
 TEST_F(LlcSocketTest, AHostThatVanishesIsToldFromOneThatHangsUp) {
     const int listener = bound(socket_stream, print_sap);
     ASSERT_EQ(listen(listener, 1), 0);
-    host.call();
+    host.line.call();
     run(50);
     const int connection = accept(listener, nullptr, nullptr);
     ASSERT_GE(connection, 0);
     run(50);
-    ASSERT_EQ(host.send({'x'}), 0);
+    ASSERT_EQ(host.line.send({'x'}), 0);
     run(50);
     taskDelay(600 * sysClkRateGet()); // nobody answers the card
     char byte;
@@ -145,13 +107,13 @@ TEST_F(LlcSocketTest, WhoGivesUpBeforeHeIsAcceptedLeavesNoTrace) {
     const int listener = bound(socket_stream, print_sap);
     ASSERT_EQ(listen(listener, 1), 0);
     for (int i = 0; i < 10; ++i) {
-        host.call();
+        host.line.call();
         run(50);
-        host.disconnect();
+        host.line.disconnect();
         run(50);
     }
     EXPECT_EQ(accept(listener, nullptr, nullptr), -1);
-    host.call();
+    host.line.call();
     run(50);
     EXPECT_GE(accept(listener, nullptr, nullptr), 0);
 }
@@ -169,14 +131,16 @@ TEST_F(LlcSocketTest, AnswersWhatEveryStationOwes) {
                  {0, llc_xid, about, llc_xid},   {0xF8, llc_sabme, {}, llc_dm},     {0xF4, llc_sabme, {}, -1},
                  {0xF8, llc_ui, hello, -1}};
     for (const auto& it : cases) {
-        answers.clear();
-        LlcAddress to = host.peer;
+        host.frames.clear();
+        LlcAddress to = host.line.peer;
         to.sap = it.sap;
-        send({.from = host.own, .to = to, .final = it.kind != llc_ui, .kind = it.kind, .data = it.data});
+        host.send(
+            {.from = host.line.own, .to = to, .final = it.kind != llc_ui, .kind = it.kind, .data = it.data});
         run(10);
-        EXPECT_EQ(answers.empty() ? -1 : answers[0].kind, it.answer) << int(it.sap) << " " << int(it.kind);
-        if (it.kind == llc_test && !answers.empty()) {
-            EXPECT_EQ(Bytes(answers[0].data.begin(), answers[0].data.end()), hello);
+        EXPECT_EQ(host.frames.empty() ? -1 : host.frames[0].kind, it.answer)
+            << int(it.sap) << " " << int(it.kind);
+        if (it.kind == llc_test && !host.frames.empty()) {
+            EXPECT_EQ(Bytes(host.frames[0].data.begin(), host.frames[0].data.end()), hello);
         }
     }
     char text[10] = "";
@@ -184,16 +148,17 @@ TEST_F(LlcSocketTest, AnswersWhatEveryStationOwes) {
     int length = sizeof from;
     EXPECT_EQ(recvfrom(service, text, sizeof text, 0, reinterpret_cast<sockaddr*>(&from), &length), 2);
     EXPECT_EQ(sendto(service, "yes", 3, 0, reinterpret_cast<const sockaddr*>(&from), sizeof from), 3);
-    answers.clear();
+    host.frames.clear();
     run(10);
-    ASSERT_EQ(answers.size(), 1u);
-    EXPECT_EQ(answers[0].data.size(), 3u);
+    ASSERT_EQ(host.frames.size(), 1u);
+    EXPECT_EQ(host.frames[0].data.size(), 3u);
 
     enable(0);
-    send({.from = host.own, .to = {.station = host.peer.station}, .final = true, .kind = llc_test});
-    answers.clear();
+    host.send(
+        {.from = host.line.own, .to = {.station = host.line.peer.station}, .final = true, .kind = llc_test});
+    host.frames.clear();
     run(10);
-    EXPECT_TRUE(answers.empty());
+    EXPECT_TRUE(host.frames.empty());
 }
 
 } // namespace vireo
