@@ -103,6 +103,52 @@ TEST_F(AppleTalkPrinting, HostsFindThePrinterAndPrint) {
     print("page", 2);
 }
 
+TEST_F(AppleTalkPrinting, WhateverThePrinterSuffersFromAJobIsPrintedOnceAndClientsSeeTheReason) {
+    const std::map<std::string, std::string> expected = {
+        {"paper out", "PrinterError: out of paper-intervention needed"},
+        {"jam", "PrinterError: paper jam"},
+        {"door open", "PrinterError: cover open"},
+        {"offline", "PrinterError: off line"},
+        {"toner out", "PrinterError: toner/ink cartridge missing"},
+        {"bin full", "PrinterError: output bin full"},
+        {"toner low", "toner/ink is low"},
+        {"speed 50k", "printing"},
+    };
+    enum Moment { before, in_the_middle, after };
+    ASSERT_TRUE(isRegistered("Acme Model 9"));
+    size_t jobs = 0;
+    for (const auto& [trouble, cure] : troubles_and_cures)
+        for (const Moment moment : {before, in_the_middle, after}) {
+            SCOPED_TRACE(std::string(trouble) + " " + std::to_string(moment));
+            PapClient client(node, uint8_t(++jobs)), other(node, 99);
+            client.text = testData(400'000, uint32_t(jobs));
+            if (moment == before) printer_->command(trouble);
+            ASSERT_TRUE(opens(client));
+            client.askForAnswer();
+            comes([&] { return client.sent > 200'000; }, 5);
+            if (moment == in_the_middle) printer_->command(trouble);
+            if (moment == after) {
+                EXPECT_TRUE(comes([&] { return client.sent == client.text.size(); }));
+                printer_->command(trouble);
+            }
+            comes([] { return false; }, 1);
+            other.askForStatus(listener());
+            EXPECT_TRUE(comes([&] { return !other.status.empty(); }));
+            EXPECT_NE(other.status.find("status: " + expected.at(trouble)), std::string::npos) << other.status;
+            for (int i = 0; i < 10; ++i) { // longer than a client may stay who does nothing
+                client.tickle();
+                comes([] { return false; }, 30);
+            }
+            printer_->command(cure);
+            EXPECT_TRUE(comes([&] { return client.sent == client.text.size(); }));
+            EXPECT_TRUE(comes([&] { return client.printer_ended; })) << "he does not hear that it has all";
+            client.close();
+            EXPECT_TRUE(comes([&] { return printer_->finishedJobs().size() >= jobs; }));
+            ASSERT_EQ(printedFiles().size(), jobs);
+            EXPECT_TRUE(printed(printedFiles().back()) == client.text) << printedFiles().back();
+        }
+}
+
 TEST_F(AppleTalkPrinting, ANameThatIsTakenGetsANumber) {
     names.setName("Acme Model 9");
     names.add("Plotter", 0x99);

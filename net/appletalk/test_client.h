@@ -8,7 +8,8 @@ namespace vireo {
 
 // He answers whatever he is asked for, from a text as long as it takes.
 struct PapClient {
-    static constexpr uint8_t open_function = 1, tickle_function = 5, close_function = 6;
+    static constexpr uint8_t open_function = 1, data_function = 3, tickle_function = 5, close_function = 6,
+                             status_function = 8;
     AtalkNode& node;
     uint8_t id;
     std::string text;
@@ -18,6 +19,8 @@ struct PapClient {
     size_t sent = 0;
     uint16_t last_number = 0;
     std::vector<AtalkBytes> last_answer;
+    bool printer_ended = false; // as an answer to our end of file
+    std::string status;
     uint8_t socket;
 
     PapClient(AtalkNode& its_node, uint8_t its_id)
@@ -34,6 +37,13 @@ struct PapClient {
     }
     void close() { ask(close_function, {}); }
     void tickle() { ask(tickle_function, {}); }
+    void askForAnswer() { ask(data_function, {}); }
+    void askForStatus(const AtalkAddress& listener) {
+        const AtalkAddress session = std::exchange(printer, listener);
+        status.clear();
+        ask(status_function, {});
+        printer = session;
+    }
     void ask(uint8_t function, const AtalkBytes& data) {
         AtalkWriter request;
         const int control = function == open_function ? 0x61 : 0x40;
@@ -48,8 +58,15 @@ struct PapClient {
     }
     void hear(AtalkReader& reply) {
         reply.take(1);
-        if (reply.byte() != open_function + 1) return;
-        reply.take(2);
+        const uint8_t function = reply.byte();
+        const bool is_end = reply.byte() != 0;
+        reply.take(1);
+        if (function == data_function + 1) printer_ended |= is_end;
+        if (function == status_function + 1) {
+            reply.take(4);
+            status = reply.text();
+        }
+        if (function != open_function + 1) return;
         const uint8_t session = reply.byte();
         reply.byte();
         result = reply.word();
