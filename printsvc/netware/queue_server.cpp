@@ -13,6 +13,7 @@
 #include "printsvc/netware/sap.h"
 #include "printsvc/netware/status.h"
 #include "printsvc/netware/tree_printers.h"
+#include "printsvc/print_client.h"
 #include "settings/printer.h"
 
 #include <algorithm>
@@ -42,8 +43,9 @@ struct Server {
 class QueueServer final : public SwitchedService {
 public:
     QueueServer()
-        : SwitchedService(queue_server_switch, {key_ipx_state, key_link_state, key_printer_needs_intervention,
-                                                key_printer_toner_low, key_end_of_job_support}) {}
+        : SwitchedService(queue_server_switch,
+                          {key_ipx_state, key_link_state, key_printer_needs_intervention, key_printer_warms_up,
+                           key_printer_toner_low, key_end_of_job_support}) {}
 
 private:
     bool runs() const override {
@@ -305,7 +307,11 @@ bool QueueServer::print(Server& server, const QueueJob& job) {
         return (netwareRecord().pjl & pjl_end_of_job) && dmGetUint32D(key_end_of_job_support, 0) == 1;
     };
     has_reported_ = false;
-    while (!paper_.isSent() || (mustReport() && !has_reported_)) {
+    // What lies in a printer without paper is lost when its power goes: the server keeps the job until it is printed.
+    const auto isPrinted = [&] {
+        return paper_.isSent() && (has_reported_ || (!mustReport() && !printerWaitsForSomebody()));
+    };
+    while (!isPrinted()) {
         paper_.addTo(changes_);
         changes_.until(nextNotice());
         wait();
