@@ -44,24 +44,26 @@ struct IppUse final : ConnectionPart {
     bool is_answering = false;
 };
 
-// Of all who hold a channel, and neither send nor read, the one who has done so longest; null when there is none. Whose job has
-// begun may take his time.
-EwsContext* whoKeepsUsWaiting() {
+uint64_t letsOthersByAt(EwsContext* user) {
+    return ewsContextNetHandle(user)->letsOthersByAt();
+}
+
+// Of all who hold a channel and keep it waiting, the one who has done so longest; null when there is none. Whose job has begun may
+// take his time.
+EwsContext* whoGivesWay() {
     EwsContext* found = nullptr;
     for (int channel = 1; channel <= ipp::channel_count; ++channel) {
         EwsContext* user = users[channel - 1];
-        if (!user || ipp::hasJob(channel) || !ewsContextNetHandle(user)->mayGiveWay()) continue;
-        if (!found || ewsContextNetHandle(user)->idle_since < ewsContextNetHandle(found)->idle_since)
-            found = user;
+        if (!user || ipp::hasJob(channel) || !letsOthersByAt(user)) continue;
+        if (!found || letsOthersByAt(user) < letsOthersByAt(found)) found = user;
     }
     return found;
 }
 
 // The channel is free as soon as the service has let go of it.
 void makeRoom() {
-    EwsContext* user = whoKeepsUsWaiting();
-    const auto patience = static_cast<uint64_t>(sysClkRateGet());
-    if (!user || tick64Get() < ewsContextNetHandle(user)->idle_since + patience) return;
+    EwsContext* user = whoGivesWay();
+    if (!user || tick64Get() < letsOthersByAt(user)) return;
     giveBack(user, ofConnection<IppUse>(user).channel);
     ewsInternalAbort(user);
 }
@@ -87,7 +89,7 @@ const char* takeIpp(EwsContext* context, const char* path) {
     const bool is_ipp = isIppType(buffer);
     if ((!is_ipp && !std::strstr(path, "/ipp")) || !mayPrint(context)) return nullptr;
     if (ewsContextMethod(context) != Method::post) return refuse(context, ews_http_status_405, nullptr);
-    if (!ipp::hasFreeChannel() && !whoKeepsUsWaiting()) return refuse(context, ews_http_status_503, nullptr);
+    if (!ipp::hasFreeChannel() && !whoGivesWay()) return refuse(context, ews_http_status_503, nullptr);
     if (!is_ipp) return refuse(context, ews_http_status_415, "\r\n415 Unsupported Media Type\r\n");
     if (ewsContextContentLength(context) == length_unknown && !ewsCGIContentEncoding(context))
         return refuse(context, ews_http_status_411, "\r\n411 Length Required\r\n");

@@ -23,14 +23,9 @@ public:
 
     int openPort(uint16_t port); // of an extension
     void closePort(uint16_t port);
-    void followOnce(Key key);                 // for a request that waits
-    void end(http::EwaNetHandle* connection); // the kit is done with it
+    void followOnce(Key key); // for a request that waits
 
 private:
-    struct Port {
-        int socket = -1;
-    };
-
     void start();
     void followSettings();
     void followPorts();
@@ -46,9 +41,6 @@ private:
     uint64_t roomAt() const;
     bool makeRoom();
     void serve(http::EwaNetHandle& connection);
-    void checkTimes();
-    uint64_t deadlineOf(const http::EwaNetHandle& connection) const;
-    void abort(http::EwaNetHandle& connection);
     void endConnections(bool (*which)(const http::EwaNetHandle&));
     void removeEnded();
 
@@ -59,7 +51,7 @@ private:
     Waiter waiter_;
     std::set<Key> followed_;
     int wakeups_ = -1;
-    std::map<uint16_t, Port> ports_;
+    std::map<uint16_t, int> listeners_; // of each port; -1 while it is closed
     std::vector<uint16_t> extra_ports_;
     std::vector<std::unique_ptr<http::EwaNetHandle>> connections_;
     std::shared_ptr<const TlsContext> https_, printer_tls_; // for the device's own pages, for the printer's
