@@ -35,7 +35,7 @@ public:
     void answer();                           // at once: the command is carried out, whatever the services do
     bool busy() const { return owes_answer_; }
 
-    bool servicesRun() const { return keys_.services_run.get(); }
+    bool servicesRun() const { return keys_.services_run.find().value_or(false); } // the console may ask early
     void letServicesRun(bool run); // they have three seconds to acknowledge it
 
     void addTo(Waiter& waiter) const { timer_.addTo(waiter); }
