@@ -5,6 +5,7 @@
 #include "datastore/log/syslog.h"
 #include "policy/policy_tables.h"
 #include "policy/rows.h"
+#include "policy/validators.h"
 #include "settings/addresses.h"
 #include "web/connection.h"
 #include "web/forms/firewall.h"
@@ -342,6 +343,16 @@ const char* ewaFormSubmit_ipsecTmplDelForm(EwsContext* context, ipsecTmplDelForm
     });
     if (is_deleted) wizard.rule = {};
     return list;
+}
+
+void refuseTemplateName(EwsContext* context, const char* control, Key table, const char* name) {
+    const int own_row = wizard.modified.value_or(-1);
+    const int fault = !*name || strlen(name) >= sizeof PmIdPolicy::name || validatePmName(table, name) != 0
+                          ? text_firewall_name_hint
+                      : pmUniqueNameTest(table, own_row, name, pm_user_defined, 0) != 0
+                          ? text_firewall_name_taken
+                          : 0;
+    if (fault) refuse(context, control, text_firewall_name, ztwebGetNlsStr(context, fault));
 }
 
 // -------------------------------------------------------------------------------------------------- the action, and the end

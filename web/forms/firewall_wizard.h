@@ -55,6 +55,9 @@ std::string nameOfChoice(http::EwsContext* context, Key table, int choice);
 bool isOffered(Key table, int choice);                                        // by the list of that table
 std::string serviceText(http::EwsContext* context, const PmService& service); // "Web page: TCP 80"
 
+void refuseTemplateName(http::EwsContext* context, const char* control, Key table,
+                        const char* name); // if it is to be
+
 // Commits one change of the templates, so that the next page shows it. `change` answers 0, or the text of what went wrong,
 // which then is a result of the page.
 bool changePolicy(http::EwsContext* context, const std::function<int(SessionValues&)>& change);
