@@ -1,5 +1,6 @@
 #include "printerlink/print_job.h"
 
+#include "datastore/log/log.h"
 #include "platform/errors.h"
 #include "platform/io.h"
 
@@ -9,6 +10,7 @@ namespace vireo {
 
 namespace {
 
+constexpr LogCode report_broken_off = 0x33020001;
 constexpr int largest_answer = 4096;
 
 bool notNow() {
@@ -64,9 +66,12 @@ void PrintJob::close() {
     if (isOpen()) vireo::close(std::exchange(job_, -1));
 }
 
-void PrintJob::breakOff() {
+void PrintJob::breakOff(const char* reason) {
     forgetAnswer();
-    if (isOpen() && !end_sent_) ioctl(job_, channel_->break_off_command);
+    const bool is_cut = isOpen() && !end_sent_;
+    if (is_cut && reason && (has_begun_ || !data_.empty()))
+        logInfo(report_broken_off, "job on %s broken off: %s", channel_->name, reason);
+    if (is_cut) ioctl(job_, channel_->break_off_command);
     close();
 }
 

@@ -67,9 +67,10 @@ public:
     bool isSent() const { return end_sent_; }
     bool isPrinted() const { return printed_; }
 
-    // Closing lets a job that was sent go on; breaking it off makes the printer drop what it has not printed.
+    // Closing lets a job that was sent go on; breaking it off makes the printer drop what it has not printed. The log says for what
+    // reason, unless you say it yourself.
     void close();
-    void breakOff();
+    void breakOff(const char* reason = nullptr);
 
     // What the printer says to the job
     std::string_view answer() const { return std::string_view(answer_).substr(taken_); }

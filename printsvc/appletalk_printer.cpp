@@ -191,7 +191,7 @@ void AppleTalkPrinter::listen(bool on) {
     listens_ = on;
     if (on) return;
     server_.close();
-    job_.breakOff();
+    job_.breakOff(reason_reset);
 }
 
 std::string AppleTalkPrinter::status() {
@@ -222,7 +222,7 @@ void AppleTalkPrinter::received(std::span<const uint8_t> data, bool is_end) {
 // Between a client's last data and his goodbye comes his end of file. Without it he has thought better of it.
 void AppleTalkPrinter::closed(bool by_client) {
     if (client_ended_ || (by_client && !got_data_)) return job_.end();
-    job_.breakOff();
+    job_.breakOff(by_client ? reason_removed : reason_idle);
 }
 
 // An answer of the printer, or that it has heard the client's end of file
@@ -266,7 +266,7 @@ void AppleTalkPrinter::loseClient() {
 
 void AppleTalkPrinter::serve(const Waiter& waiter) {
     if (!job_.serve(waiter)) {
-        job_.breakOff();
+        job_.breakOff(reason_printer);
         server_.close();
     }
     pump();
