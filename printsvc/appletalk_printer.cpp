@@ -191,7 +191,7 @@ void AppleTalkPrinter::listen(bool on) {
     listens_ = on;
     if (on) return;
     server_.close();
-    job_.breakOff(reason_reset);
+    client_ended_ ? job_.end() : job_.breakOff(reason_reset);
 }
 
 std::string AppleTalkPrinter::status() {

@@ -222,6 +222,19 @@ TEST_F(AppleTalkPrinting, GoesOffAtOnceAndComesBack) {
     EXPECT_TRUE(comes([&] { return acknowledged() == 4; }, 1));
     EXPECT_NE(printedFiles().at(0).find("broken-off"), std::string::npos);
     print("page", 2);
+
+    printer_->command("paper out");
+    PapClient last(node, 9);
+    last.text = testData(133'000); // more than the printer takes now
+    ASSERT_TRUE(opens(last));
+    ASSERT_TRUE(comes([&] { return last.sent == last.text.size(); }));
+    last.close();
+    comes([] { return false; }, 1);
+    key_appletalk_state.set(0);
+    EXPECT_TRUE(comes([&] { return acknowledged() == 5; }, 1));
+    printer_->command("paper in");
+    EXPECT_TRUE(comes([&] { return printer_->finishedJobs().size() == 3; }));
+    EXPECT_TRUE(printed("0003-atalk1.prn") == last.text) << printedFiles().back();
 }
 
 } // namespace vireo
