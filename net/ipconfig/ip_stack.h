@@ -44,7 +44,6 @@ struct AddressMethod {
 struct AddressMethods {
     AddressMethod dhcp, bootp, rarp;
     int (*renewDhcp)() = nullptr;
-    int (*tellDhcpOfNewNames)() = nullptr;
     bool (*makeDhcpUserClass)() = nullptr;  // from what the printer says of itself; false without an answer
     void (*fetchParameterFile)() = nullptr; // that a server has named; returns at once
 };
