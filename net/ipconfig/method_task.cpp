@@ -19,6 +19,7 @@ int MethodTask::start(void (*body)()) {
 }
 
 void MethodTask::run(MethodTask* task) {
+    task->id_ = taskIdSelf();
     task->body_();
     task->runs_ = false;
     semGive(task->done_);
@@ -28,7 +29,7 @@ int MethodTask::stop() {
     if (!runs_ || stopping_) return 0;
     stopping_ = true;
     semGive(wake_);
-    semTake(done_, patience_seconds * sysClkRateGet());
+    if (taskIdSelf() != id_) semTake(done_, patience_seconds * sysClkRateGet());
     return 0;
 }
 

@@ -13,7 +13,7 @@ public:
     explicit MethodTask(const char* name) : name_(name) {}
 
     int start(void (*body)()); // 0, or -1 when it runs already or no task could be made
-    int stop();                // 0
+    int stop();                // 0; at once when the method itself asks for it
     bool running() const { return runs_; }
 
     // For the body:
@@ -24,6 +24,7 @@ private:
     static void run(MethodTask* task);
     const char* name_;
     void (*body_)() = nullptr;
+    TaskId id_ = -1;
     bool runs_ = false, stopping_ = false;
     Semaphore *wake_ = nullptr, *done_ = nullptr;
 };
