@@ -8,6 +8,7 @@
 #include "settings/device.h"
 #include "settings/dhcp.h"
 #include "settings/names.h"
+#include "settings/printing.h"
 #include "settings/snmp.h"
 
 #include <algorithm>
@@ -80,6 +81,14 @@ int isTcpUserConfigured() {
         dmGetUint32(key_dhcp_lease_time, &lease) < 0)
         return -1;
     return user != 0 || method == method_manual || (method == method_dhcp && lease > endless_lease);
+}
+
+int getTcpPrintBusyC() {
+    return dmGetUint32D(key_print_busy, 0) != 0;
+}
+
+bool tcpMgrIsTftpInProgress() {
+    return dmGetUint32D(key_tftp_in_progress, 0) != 0;
 }
 
 bool tcpIsDhcpErrorCode(uint32_t code) {

@@ -18,6 +18,9 @@ bool tcpValidateDstMAC(const uint8_t address[6]);                     // this de
 
 int isTcpUserConfigured(); // 1 when a person (or an endless lease) chose the address; -1 when that cannot be read
 
+int getTcpPrintBusyC();        // 1 while a job comes over TCP
+bool tcpMgrIsTftpInProgress(); // a parameter file is being fetched
+
 bool tcpIsDhcpErrorCode(uint32_t code); // one that DHCP raises in the IPv4 status list
 
 int tcpSetStatusWarnX(uint32_t key, uint32_t code, uint32_t address); // raises a status, the address its text

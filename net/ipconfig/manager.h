@@ -23,11 +23,6 @@ void tcpStopConfig(TmSession session);
 
 bool isFirstStart(); // no address was set since the device started
 
-// Whether the first configurator comes before the second one.
-int tcpMgrIsConfiguratorHigherPrecedence(uint32_t configurator, uint32_t other);
-bool tcpMgrIsTftpInProgress();
-int getTcpPrintBusyC(); // 1 while a job comes over TCP
-
 // Services take part in a stop and start of IPv4 through these: they are asked once for each change of
 // loamKeyTcpConfigTCPIPState, and have three seconds to acknowledge it.
 inline constexpr uint32_t app_register = 1, app_unregister = 0;

@@ -339,6 +339,16 @@ bool manualConfiged(uint32_t configurator) {
     return std::find(std::begin(people), std::end(people), configurator) != std::end(people);
 }
 
+int tcpMgrIsConfiguratorHigherPrecedence(uint32_t configurator, uint32_t other) {
+    for (int index = 0; index < 5; ++index) {
+        uint32_t mask = dmGetUint32D(key_precedence_table, 0, index);
+        if (mask == 0) mask = builtInPrecedence(index);
+        if (mask & configurator) return 1;
+        if (mask & other) return 0;
+    }
+    return 1;
+}
+
 void tcpMgrIpAddrChangeBusinessRules(uint32_t configurator, uint32_t new_address, uint32_t old_address,
                                      uint32_t* mask, uint32_t* gateway) {
     const uint32_t classful = tcpMgrIpNetmask(new_address);

@@ -17,6 +17,7 @@ inline constexpr int error_file_in_progress = int(0x801A006C);
 // Who configures: one of the automatic methods, or a person through some front end.
 bool autoConfiged(uint32_t configurator);
 bool manualConfiged(uint32_t configurator);
+int tcpMgrIsConfiguratorHigherPrecedence(uint32_t configurator, uint32_t other); // than `other`: 1, or 0
 
 int tcpMgrTmSetMethod(TmSession session, tmSessionObject_t* object);
 int tcpMgrTmGetMethod(TmSession session, tmSessionObject_t* object);

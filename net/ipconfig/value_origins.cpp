@@ -2,7 +2,7 @@
 
 #include "datastore/dm.h"
 #include "datastore/setting_facts.h"
-#include "net/ipconfig/manager.h"
+#include "net/ipconfig/device_facts.h"
 #include "net/ipconfig/parameters.h"
 #include "net/ipconfig/session_rules.h"
 #include "settings/addresses.h"
