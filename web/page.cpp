@@ -2,6 +2,7 @@
 
 #include "datastore/dm.h"
 #include "datastore/log/syslog.h"
+#include "kits/http/archive.h"
 #include "net/ipconfig/host_access.h"
 #include "net/sockets/address_text.h"
 #include "settings/addresses.h"
@@ -36,7 +37,12 @@ void addResult(EwsContext* context, Outcome outcome, std::string heading, std::s
     stateOf(context).results.push_back({outcome, std::move(heading), std::move(sentence), ""});
 }
 
+void keepTyped(EwsContext* context) {
+    stateOf(context).typed.merge(ewsPostedTexts(context));
+}
+
 void refuse(EwsContext* context, std::string_view control, int label, std::string reason) {
+    if (!hasRefusals(context)) keepTyped(context);
     std::string name = ztwebGetNlsStr(context, label);
     if (const size_t dot = control.find('.'); dot != control.npos) // one of several rows: "ip.3"
         name += " " + std::string(control.substr(dot + 1));

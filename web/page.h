@@ -48,9 +48,11 @@ enum class Outcome { good, warn, bad };
 // A heading with a sentence of its own: "One value stays as it was", "Host name: it stays as DHCP has set it."
 void addResult(http::EwsContext* context, Outcome outcome, std::string heading, std::string sentence = "");
 
-// The value of this control cannot be used. `label` is the text of its label, `reason` says why, or what would do.
+// The value of this control cannot be used. `label` is the text of its label, `reason` says why, or what would do. The page comes back
+// as it was typed.
 void refuse(http::EwsContext* context, std::string_view control, int label, std::string reason);
 bool hasRefusals(http::EwsContext* context);
+void keepTyped(http::EwsContext* context); // for a page that comes back without a refusal
 
 // In pages, behind a control: {{if refusal(ctx, "HostName")}}<strong class="bad">{{=refusal(ctx, "HostName")}}</strong>{{end}}
 std::string refusal(http::EwsContext* context, std::string_view control);

@@ -15,9 +15,14 @@
 
 #include <array>
 #include <concepts>
+#include <map>
 #include <string>
 
 namespace http {
+
+// What the form of this request has brought, by its fields' names in the page ("ip.3"); a box or an option as its number. For a page
+// that comes back to its reader.
+std::map<std::string, std::string> ewsPostedTexts(EwsContext* context);
 
 // Status of a form's field.
 inline constexpr uint8_t field_served = 0x01; // by the serve callback: show my value, not the page's default

@@ -5,6 +5,7 @@
 
 #include "kits/http/archive.h"
 
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -26,6 +27,8 @@ public:
         return *reinterpret_cast<Value*>(place(field, row) + field.value);
     }
 
+    std::string text(const FormField& field, int row); // of its value, whatever kind it is
+
     // The repeated rows that a field belongs to, or null.
     const FormField* rowsOf(const FormField& field) const;
 
@@ -36,6 +39,9 @@ public:
     // ignored, and so are choices that it does not offer.
     void post(std::string_view name, const char* value);
     void postFile(std::string_view name, const char* file_name, intptr_t handle);
+
+    // What was posted: each field's text by its name in the page.
+    std::map<std::string, std::string> posted();
 
 private:
     struct Place {

@@ -30,11 +30,6 @@ std::vector<const FormField*> comparedFields(const FormRecord& record) {
     return fields;
 }
 
-std::string textOf(FormRecord& record, const FormField& field) {
-    return field.type == FieldType::text ? record.value<const char*>(field, 0)
-                                         : std::to_string(record.value<int32_t>(field, 0));
-}
-
 std::string sumOf(std::string_view text) { // FNV-1a
     uint32_t sum = 0x811C9DC5;
     for (const char c : text)
@@ -69,8 +64,8 @@ void noteShownValues(EwsContext& context, FormRecord& form, FormRecord* posted) 
     if (is_back && before.size() != fields.size() * sum_size) return; // nobody knows what was typed
     std::string sums;
     for (size_t i = 0; i < fields.size(); ++i) {
-        const std::string text = textOf(form, *fields[i]);
-        const bool is_typed = is_back && cameBack(*posted, *fields[i]) && textOf(*posted, *fields[i]) == text;
+        const std::string text = form.text(*fields[i], 0);
+        const bool is_typed = is_back && cameBack(*posted, *fields[i]) && posted->text(*fields[i], 0) == text;
         sums += is_typed ? before.substr(i * sum_size, sum_size) : sumOf(text);
     }
     form.value<const char*>(*shown, 0) = context.keep(std::move(sums));
@@ -88,10 +83,10 @@ void followPresentValues(EwsContext& context, FormRecord& posted) {
     for (size_t i = 0; i < fields.size(); ++i) {
         const FormField& field = *fields[i];
         const bool is_touched =
-            !cameBack(posted, field) || sumOf(textOf(posted, field)) != sums.substr(i * sum_size, sum_size);
+            !cameBack(posted, field) || sumOf(posted.text(field, 0)) != sums.substr(i * sum_size, sum_size);
         if (is_touched || !(present.status(field, 0) & field_served)) continue;
         copyValue(present, posted, field);
-        sums.replace(i * sum_size, sum_size, sumOf(textOf(posted, field)));
+        sums.replace(i * sum_size, sum_size, sumOf(posted.text(field, 0)));
     }
     posted.value<const char*>(*shown, 0) = context.keep(std::move(sums));
 }

@@ -2,7 +2,8 @@
 
 // A browser posts a whole form, also what its reader has not touched, and what others may have changed since the page was shown. So a
 // form with a hidden field `Shown` takes along a short sum of each value that its page has shown: what comes back the same was not
-// touched, and nobody takes back what others have set.
+// touched, and nobody takes back what others have set. Such a page shows what is in force; what was typed, but has yet to be applied,
+// only where the form itself comes back.
 
 #include "kits/http/form_record.h"
 

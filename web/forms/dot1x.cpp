@@ -144,18 +144,6 @@ int ewaFormServe_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) {
 
 // What stands in the page now.
 static Dot1xChoice takeTyped(EwsContext* context, const dot1xCfgForm& form) {
-    for (const auto& [control, text] : {std::pair{"dot1x_auth_eap_username", form.dot1x_auth_eap_username},
-                                        {"dot1x_auth_eap_passwd", form.dot1x_auth_eap_passwd},
-                                        {"dot1x_auth_eap_passwd_conf", form.dot1x_auth_eap_passwd_conf},
-                                        {"dot1x_auth_eap_serverid", form.dot1x_auth_eap_serverid}})
-        noteTyped(context, control, text);
-    for (const auto& [control, number] :
-         {std::pair{"dot1x_auth_eap_enable_peap", form.dot1x_auth_eap_enable_peap},
-          {"dot1x_auth_eap_enable_tls", form.dot1x_auth_eap_enable_tls},
-          {"dot1x_auth_eap_serverid_match", form.dot1x_auth_eap_serverid_match},
-          {"dot1x_auth_eap_encrstr", form.dot1x_auth_eap_encrstr},
-          {"AuthState", form.AuthState}})
-        noteTyped(context, control, std::to_string(number));
     Dot1xChoice choice = shownDot1x(context);
     choice.methods = (isPressed(form.status.dot1x_auth_eap_enable_peap) ? eap_peap_bit : 0u) |
                      (isPressed(form.status.dot1x_auth_eap_enable_tls) ? eap_tls_bit : 0u);
@@ -202,6 +190,7 @@ static const char* applyDot1x(EwsContext* context, const dot1xCfgForm& form, con
     int why = 0;
     if (dot1xWriteConfigToTrans(session, choice) != 0 || session.commit(&why) != 0) {
         const int obstacle = dot1xObstacle(why);
+        keepTyped(context);
         addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_not_committed),
                   ztwebGetNlsStr(context, obstacle ? obstacle : text_web_try_again));
         return own_page;

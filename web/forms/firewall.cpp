@@ -123,8 +123,6 @@ static std::vector<PmRule> typedRules(EwsContext* context, const IPsecmain& form
     std::vector<PmRule> sorted(rules.size(), free_rule);
     for (size_t i = 0; i < rules.size(); ++i) {
         const auto& row = form.ipsec_rules.row[i];
-        noteCell(context, "RuleNo", i, row.RuleNo);
-        noteCell(context, "ruleEnable", i, row.ruleEnable);
         const std::string typed = row.RuleNo;
         const bool is_number = typed.size() <= 2 && typed.find_first_not_of("0123456789") == std::string::npos;
         const size_t place = is_number && !typed.empty() ? std::stoul(typed) : 0;
@@ -145,8 +143,6 @@ static std::vector<PmRule> typedRules(EwsContext* context, const IPsecmain& form
 
 static const char* applyRules(EwsContext* context, const IPsecmain& form) {
     const uint32_t action = form.action_list == option::ALLOW ? pm_allow : pm_drop;
-    noteTyped(context, "IP_SEC", std::to_string(form.IP_SEC));
-    noteTyped(context, "action_list", std::to_string(form.action_list));
     const char* answer = changeSettings(context, main_page, [&](SessionValues& session) {
         const std::vector<PmRule> rules = typedRules(context, form);
         const bool is_on = form.IP_SEC, was_on = key_policy_state.get();

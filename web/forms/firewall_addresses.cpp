@@ -122,15 +122,6 @@ void* ewaFormSelect_addr_prermtelist(EwsContext* context, EwsOption* option, voi
 
 namespace {
 
-void noteSide(EwsContext* context, const Form& form, const Side& side) {
-    noteField(context, form, side.way);
-    noteField(context, form, side.list);
-    for (const Way& way : side.ways) {
-        noteField(context, form, way.first);
-        if (way.second.slot) noteField(context, form, way.second);
-    }
-}
-
 PmIpId typedAddresses(const Form& form, const Side& side) { // pm_no_address when there are none
     const auto way = std::ranges::find(side.ways, form.*side.way.slot, &Way::option);
     if (way == side.ways.end()) {
@@ -180,9 +171,6 @@ const char* ewaFormSubmit_AddrTemplCreate(EwsContext* context, AddrTemplCreate* 
     static constexpr char own_page[] = "/ipsec_creaddress.htm";
     if (const auto answer = leaveStep(context, *form)) return *answer;
     if (!isPressed(form->status.Ok)) return address_page;
-    noteTyped(context, "addrtmpname", form->addrtmpname);
-    for (const Side* side : {&local, &remote})
-        noteSide(context, *form, *side);
     const PmIdPolicy record = typedTemplate(context, *form);
     if (hasRefusals(context)) return own_page;
 

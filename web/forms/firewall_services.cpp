@@ -3,7 +3,6 @@
 #include "policy/policy_tables.h"
 #include "policy/rows.h"
 #include "policy/validators.h"
-#include "web/connection.h"
 #include "web/forms/firewall.h"
 #include "web/forms/firewall_wizard.h"
 #include "web/pages/main.h"
@@ -152,7 +151,6 @@ constexpr TextField message_type{FIELD(CstServicecfg, ICMP_MsgType)};
 // Refused by name when it is no such number. Empty: 0.
 uint32_t typedNumber(EwsContext* context, const CstServicecfg& form, const TextField& field, int label,
                      uint32_t least, uint32_t most) {
-    noteField(context, form, field);
     const std::string digits = withoutBlanksAround(form.*field.slot);
     if (digits.empty()) return 0;
     const bool is_number = digits.size() <= 5 && digits.find_first_not_of("0123456789") == digits.npos;
@@ -189,9 +187,6 @@ void refuseServiceName(EwsContext* context, const char* control, const char* nam
 
 void addOwnService(EwsContext* context, const CstServicecfg& form) {
     const char* name = form.IPsec_CustServiceName;
-    noteTyped(context, "IPsec_CustServiceName", name);
-    noteTyped(context, "IPsec_protocol", std::to_string(form.IPsec_protocol));
-    noteTyped(context, "IPsec_service", std::to_string(form.IPsec_service));
     const auto* chosen = std::ranges::find(protocols, form.IPsec_protocol, &Choice::option);
     const uint32_t protocol = chosen == std::end(protocols) ? uint32_t{pm_tcp} : chosen->value;
     const bool is_icmp = protocol == pm_icmp || protocol == pm_icmpv6;
@@ -201,7 +196,7 @@ void addOwnService(EwsContext* context, const CstServicecfg& form) {
     const uint32_t type = typedNumber(context, form, message_type, text_firewall_icmp_type, 0, 255);
     if (hasRefusals(context)) return;
 
-    const bool is_added = changePolicy(context, [&](SessionValues& session) {
+    changePolicy(context, [&](SessionValues& session) {
         const uint32_t role = form.IPsec_service == option::REMOTESRV ? pm_client : pm_server;
         const int result = pmAddCustomService(session.handle(), name, role, is_icmp ? type : local.low,
                                               local.high, remote.low, remote.high, protocol, pm_of_user);
@@ -209,7 +204,6 @@ void addOwnService(EwsContext* context, const CstServicecfg& form) {
                : result == pm_full                ? int{text_firewall_services_full}
                                                   : int{text_web_cannot_be};
     });
-    if (is_added) ewsContextNetHandle(context)->page.typed.clear(); // the form is ready for the next one
 }
 
 } // namespace

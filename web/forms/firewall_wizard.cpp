@@ -310,19 +310,15 @@ int ewaFormServe_ipsecTmplDelForm(EwsContext* context, ipsecTmplDelForm* form) {
 }
 
 bool changePolicy(EwsContext* context, const std::function<int(SessionValues&)>& change) {
+    const auto fail = [&](int text, std::string sentence = "") {
+        keepTyped(context);
+        addResult(context, Outcome::bad, ztwebGetNlsStr(context, text), std::move(sentence));
+        return false;
+    };
     ConfigSession session(source_web | session_read_write);
-    if (!session) {
-        addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_busy),
-                  ztwebGetNlsStr(context, text_web_try_again));
-        return false;
-    }
-    if (const int text = change(session)) {
-        addResult(context, Outcome::bad, ztwebGetNlsStr(context, text));
-        return false;
-    }
-    if (session.commit() == 0) return true;
-    addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_not_committed));
-    return false;
+    if (!session) return fail(text_web_busy, ztwebGetNlsStr(context, text_web_try_again));
+    if (const int text = change(session)) return fail(text);
+    return session.commit() == 0 || fail(text_web_not_committed);
 }
 
 const char* ewaFormSubmit_ipsecTmplDelForm(EwsContext* context, ipsecTmplDelForm* form) {

@@ -111,7 +111,6 @@ const char* ewaFormSubmit_AppleForm(EwsContext* context, AppleForm* form) {
                 tellRestStays(context, text_web_appletalk);
             return;
         }
-        noteTyped(context, "Apple_name", form->Apple_name);
         bool is_exact = true;
         const std::string name =
             nlsConvertStringUnicodeUTF8ToLegacy(form->Apple_name, encoding_mac_roman, &is_exact);

@@ -372,7 +372,6 @@ const char* ewaFormSubmit_snmpv3credsForm(EwsContext* context, snmpv3credsForm* 
     static constexpr char page[] = "/snmpv3_creds.html";
     static constexpr size_t longest_phrase = 16;
     if (const auto answer = leaveStep(context, *form, page)) return *answer;
-    noteTyped(context, "snmpusername", form->snmpusername);
     SnmpAccount typed{.user = form->snmpusername,
                       .auth_phrase = form->authPassphrase,
                       .priv_phrase = form->privacyPassphrase};

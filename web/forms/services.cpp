@@ -170,8 +170,6 @@ static bool takePorts(std::string_view text, size_t first, PortsOfOthers* ports)
 
 static void stagePortsOfOthers(EwsContext* context, const AppForm& form, SessionValues& session) {
     if (!(form.status.xip2_streams & field_posted) || !(form.status.xip2_datagrams & field_posted)) return;
-    noteTyped(context, "xip2_streams", form.xip2_streams);
-    noteTyped(context, "xip2_datagrams", form.xip2_datagrams);
     if (form.xip2_streams == portsOfOthers(0) && form.xip2_datagrams == portsOfOthers(places)) return;
     PortsOfOthers ports = key_ports_of_others.get();
     if (!takePorts(form.xip2_streams, 0, &ports))
@@ -189,8 +187,6 @@ static void stageExtraPorts(EwsContext* context, const AppForm& form, SessionVal
         int label;
     } fields[] = {{"Raw_port1", form.Raw_port1, text_web_extra_port_1},
                   {"Raw_port2", form.Raw_port2, text_web_extra_port_2}};
-    for (const auto& field : fields)
-        noteTyped(context, field.control, field.text);
     if (form.Raw_port1 == extraPort(0) && form.Raw_port2 == extraPort(1)) return;
     qvUtilProcess9100RawPortList(session.handle(), key_extra_port, "0", 0);
     for (const auto& field : fields)

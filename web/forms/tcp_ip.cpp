@@ -111,7 +111,6 @@ static void stageAddress(EwsContext* context, const TCPv4Form& form, SessionValu
 const char* ewaFormSubmit_TCPv4Form(EwsContext* context, TCPv4Form* form) {
     static constexpr char page[] = "/tcpipv4.htm";
     if (!(form->status.Apply & field_posted)) return form->status.Cancel & field_posted ? page : nullptr;
-    noteTyped(context, "ipv4config_type", std::to_string(form->ipv4config_type));
     const std::string present = shownText(manual_address[0].facts);
     const char* result =
         changeSettings(context, page, [&](SessionValues& session) { stageAddress(context, *form, session); });
@@ -160,9 +159,6 @@ int ewaFormServe_TCPv6Form(EwsContext* context, TCPv6Form* form) {
 }
 
 static void stageManualIpv6(EwsContext* context, const TCPv6Form& form, SessionValues& session) {
-    noteTyped(context, "Ipv6_Manual", std::to_string(form.Ipv6_Manual));
-    noteTyped(context, "Manual_Ipv6", form.Manual_Ipv6);
-    noteTyped(context, "Prefix_length", form.Prefix_length);
     const qvIPv6AddrInfo_t present = manualIpv6();
     qvIPv6AddrInfo_t wanted = present;
     wanted.state = static_cast<int8_t>(form.Ipv6_Manual);
@@ -249,7 +245,6 @@ int ewaFormServe_TcpCfgForm(EwsContext* context, TcpCfgForm* form) {
 }
 
 static void stageOrder(EwsContext* context, const std::string& order, SessionValues& session) {
-    noteTyped(context, "sendde", order);
     if (order == presentOrder()) return;
     std::string digits = order;
     std::ranges::sort(digits);
