@@ -49,16 +49,6 @@ constexpr struct {
     {key_enabled_stacks, [](uint32_t) { dmSetUint32(key_tcp_window, 32120); }},
 };
 
-// The manager is at one of three things:
-//
-//                 meanwhile                              until
-//     it waits    nobody can be asked for an address     there is a link, and IPv4 is switched on
-//     searches    methods run (address_search.h)         one of them, or a person, has committed an address
-//     watches     services use the address               somebody commits another one or none, IPv4 is switched off,
-//                                                        or the hardware address changes
-//
-// Whatever ends a search or the use of an address, the system manager leads through it: services stop, the address changes, and
-// services start again or a search begins.
 class TcpManager final : LedManager {
 public:
     void run();
@@ -66,23 +56,98 @@ public:
     void show() const;
 
 private:
+    enum class State {
+        waits,    // for a link, and for IPv4 to be switched on: nobody can be asked for an address
+        searches, // until one of the methods, or a person, commits an address
+        has_address // until somebody commits another one or none, IPv4 is switched off, or the hardware address changes
+    };
     void searchOrWait();
     void onEvent(const Notification& event);
     void onReplug();
 
+    // Every change from or to an address is led by the system manager.
     void obeyStop(const SysMgrCommand& command) override;
     void obeyChange(const SysMgrCommand& command) override;
     void obeySession(TmSession session);
     void obeyStart(const SysMgrCommand& command) override;
 
+    State state_ = State::waits;
     AddressSearch search_;
+    Deadline replug_timer_;
     Handshake handshake_{
         {key_tcp_manager_command, key_app_registration, key_app_acknowledgement, loamKeyTcpConfigTCPIPState},
         *this};
-    bool waits_ = false;
-    bool must_search_ = false; // between a change and its start: the interface has lost its address
-    Deadline replug_timer_;
 } manager;
+
+void TcpManager::run() {
+    sysMgrRegisterConfigManager(key_tcp_manager_command, manager_ipv4, "tcpMgr");
+    changes->follow({key_tcp_manager_command, key_interface_state, key_interface_toggled, key_dhcp_command,
+                     key_default_ip_dhcp, loamKeyTMSessionStatus});
+    for (const auto& setting : stack_settings) {
+        changes->follow(setting.key);
+        setting.tell(dmGetUint32D(setting.key, 0));
+    }
+    tcpDefaultIPStartSense();
+    searchOrWait();
+    dmSetUint32(key_interface_toggled, 0);
+
+    while (true) {
+        search_.addTo(*changes);
+        replug_timer_.addTo(*changes);
+        handshake_.addTo(*changes);
+        changes->wait();
+        for (Notification event; changes->next(&event);)
+            onEvent(event);
+        search_.onTime();
+        if (replug_timer_.takeExpiry()) onReplug();
+        handshake_.onTime();
+    }
+}
+
+void TcpManager::searchOrWait() {
+    state_ = canReachNetwork() ? State::searches : State::waits;
+    if (state_ == State::searches) search_.begin();
+}
+
+void TcpManager::onEvent(const Notification& event) {
+    if (handshake_.onEvent(event)) return;
+    for (const auto& setting : stack_settings)
+        if (setting.key == event.key) return setting.tell(event.value);
+    switch (event.key) {
+    case key_interface_state:
+        if (state_ == State::waits) searchOrWait();
+        break;
+    case key_interface_toggled:
+        if (event.value != 1) break;
+        if (state_ != State::waits) return replug_timer_.setAfter(20'000);
+        dmSetUint32(key_interface_toggled, 0);
+        break;
+    case key_dhcp_command:
+        search_.obeyDhcpCommand(event.value);
+        break;
+    case key_default_ip_dhcp:
+        search_.followAskingSwitch();
+        break;
+    case loamKeyTMSessionStatus:
+        if (event.value == 0) configureWaitingAddress();
+        break;
+    }
+}
+
+// The cable may lead to another network now. Whoever set his address by hand knows.
+void TcpManager::onReplug() {
+    const uint32_t method = key_method.get();
+    if (canReachNetwork() && (method == method_bootp || method == method_auto_ip || method == method_dhcp)) {
+        search_.end();
+        search_.begin();
+    }
+    dmSetUint32(key_interface_toggled, 0);
+}
+
+void TcpManager::show() const {
+    search_.show();
+    handshake_.show();
+}
 
 // ------------------------------------------------------------------------------ commands of the system manager
 
@@ -101,14 +166,12 @@ void TcpManager::obeyStop(const SysMgrCommand& command) {
 
 void TcpManager::obeyChange(const SysMgrCommand& command) {
     if (command.reason == reason_mac_address) {
-        must_search_ = true;
-        if (!hasNoCable()) {
-            search_.end();
-            changeToAuto();
-        }
-        key_method_in_effect.set(method_none);
+        state_ = State::searches;
+        if (hasNoCable()) return;
+        search_.end();
+        changeToAuto();
     } else if (command.reason == reason_protocol && concernsIpv4(command)) {
-        must_search_ = true;
+        state_ = State::searches;
         if (ipv4IsOn()) return;
         ifConfigSetIPv4Proto(false);
         search_.end();
@@ -118,107 +181,29 @@ void TcpManager::obeyChange(const SysMgrCommand& command) {
     }
 }
 
-// Without a cable the values are only stored: the next search takes them up.
 void TcpManager::obeySession(TmSession session) {
     const uint32_t change = SessionValues(session).word(key_reconfiguration_pending);
     stageUnchecked(session, key_reconfiguration_pending, change_none);
-    if (change == change_none || hasNoCable()) return;
+    if (change == change_none) return;
+    state_ = State::searches;
+    if (hasNoCable()) return; // the values are stored, and the next search takes them up
     if (change == change_to_automatic) {
-        must_search_ = true;
         changeToAuto();
-        stageUnchecked(session, key_method_in_effect, method_none);
     } else {
         doReconfig(session);
         search_.end(session);
+        if (SessionValues(session).word(key_ip_address) != 0) state_ = State::has_address;
     }
     first_start = false;
 }
 
 void TcpManager::obeyStart(const SysMgrCommand& command) {
-    const bool must_search = std::exchange(must_search_, false);
     if (command.reason == reason_shutdown || !concernsIpv4(command) || handshake_.servicesRun()) return;
     if (ipv4IsOn()) ifConfigSetIPv4Proto(true);
-    waits_ = !canReachNetwork();
-    if (waits_) {
-        key_method_in_effect.set(method_none); // or the same address would not be configured again
-    } else if (!must_search && key_ip_address.get() != 0) {
-        handshake_.letServicesRun(true);
-    } else {
-        handshake_.answer();
-        search_.begin();
-    }
-}
-
-// ---------------------------------------------------------------------------------------------------- the task
-
-void TcpManager::searchOrWait() {
-    waits_ = !canReachNetwork();
-    if (!waits_) search_.begin();
-}
-
-// The cable may lead to another network now. Whoever set his address by hand knows.
-void TcpManager::onReplug() {
-    const uint32_t method = key_method.get();
-    if (canReachNetwork() && (method == method_bootp || method == method_auto_ip || method == method_dhcp)) {
-        search_.end();
-        search_.begin();
-    }
-    dmSetUint32(key_interface_toggled, 0);
-}
-
-void TcpManager::onEvent(const Notification& event) {
-    if (handshake_.onEvent(event)) return;
-    for (const auto& setting : stack_settings)
-        if (setting.key == event.key) return setting.tell(event.value);
-    switch (event.key) {
-    case key_interface_state:
-        if (waits_) searchOrWait();
-        break;
-    case key_interface_toggled:
-        if (event.value != 1) break;
-        if (!waits_) return replug_timer_.setAfter(20'000);
-        dmSetUint32(key_interface_toggled, 0);
-        break;
-    case key_dhcp_command:
-        search_.obeyDhcpCommand(event.value);
-        break;
-    case key_default_ip_dhcp:
-        search_.followAskingSwitch();
-        break;
-    case loamKeyTMSessionStatus:
-        if (event.value == 0) configureWaitingAddress();
-        break;
-    }
-}
-
-void TcpManager::run() {
-    sysMgrRegisterConfigManager(key_tcp_manager_command, manager_ipv4, "tcpMgr");
-    changes->follow({key_tcp_manager_command, key_interface_state, key_interface_toggled, key_dhcp_command,
-                     key_default_ip_dhcp, loamKeyTMSessionStatus});
-    for (const auto& setting : stack_settings) {
-        changes->follow(setting.key);
-        setting.tell(dmGetUint32D(setting.key, 0));
-    }
-    tcpDefaultIPStartSense();
+    if (state_ == State::has_address && canReachNetwork()) return handshake_.letServicesRun(true);
+    key_method_in_effect.set(method_none); // or the same address would not be configured again
+    handshake_.answer();
     searchOrWait();
-    dmSetUint32(key_interface_toggled, 0);
-
-    while (true) {
-        search_.addTo(*changes);
-        handshake_.addTo(*changes);
-        replug_timer_.addTo(*changes);
-        changes->wait();
-        for (Notification event; changes->next(&event);)
-            onEvent(event);
-        search_.onTime();
-        if (replug_timer_.takeExpiry()) onReplug();
-        handshake_.onTime();
-    }
-}
-
-void TcpManager::show() const {
-    search_.show();
-    handshake_.show();
 }
 
 } // namespace
