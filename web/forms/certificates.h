@@ -28,7 +28,7 @@ void takeBackCa();
 const char* applyChosenCertificates(http::EwsContext* context, const char* origin);
 
 bool hasCertificate(Key key);
-std::string certificateOwner(Key key); // the subject's common name
+std::string certificateOwner(Key key); // the subject's common name, or all of its name when it has none
 std::string certificateIssuer(Key key);
 std::string certificateEnd(Key key); // its last day
 

@@ -147,8 +147,8 @@ static Dot1xChoice takeTyped(EwsContext* context, const dot1xCfgForm& form) {
     Dot1xChoice choice = shownDot1x(context);
     choice.methods = (isPressed(form.status.dot1x_auth_eap_enable_peap) ? eap_peap_bit : 0u) |
                      (isPressed(form.status.dot1x_auth_eap_enable_tls) ? eap_tls_bit : 0u);
-    choice.user = form.dot1x_auth_eap_username;
-    choice.server = form.dot1x_auth_eap_serverid;
+    choice.user = withoutBlanksAround(form.dot1x_auth_eap_username);
+    choice.server = withoutBlanksAround(form.dot1x_auth_eap_serverid);
     choice.matches_exactly = isPressed(form.status.dot1x_auth_eap_serverid_match);
     if (const auto* strength = std::ranges::find(strengths, form.dot1x_auth_eap_encrstr, &Choice::option);
         strength != std::end(strengths))

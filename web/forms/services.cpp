@@ -182,16 +182,17 @@ static void stagePortsOfOthers(EwsContext* context, const AppForm& form, Session
 // The two ports are a list without gaps: it is made anew.
 static void stageExtraPorts(EwsContext* context, const AppForm& form, SessionValues& session) {
     if (!(form.status.Raw_port1 & field_posted) || !(form.status.Raw_port2 & field_posted)) return;
-    const struct {
-        const char *control, *text;
-        int label;
-    } fields[] = {{"Raw_port1", form.Raw_port1, text_web_extra_port_1},
-                  {"Raw_port2", form.Raw_port2, text_web_extra_port_2}};
     if (form.Raw_port1 == extraPort(0) && form.Raw_port2 == extraPort(1)) return;
-    qvUtilProcess9100RawPortList(session.handle(), key_extra_port, "0", 0);
-    for (const auto& field : fields)
-        if (*field.text && qvUtilProcess9100RawPortList(session.handle(), key_extra_port, field.text, 0) != 0)
-            refuse(context, field.control, field.label, ztwebGetNlsStr(context, text_web_extra_port_hint));
+    const auto add = [&](const char* typed) {
+        const std::string port = withoutBlanksAround(typed);
+        return port.empty() ||
+               qvUtilProcess9100RawPortList(session.handle(), key_extra_port, port.c_str(), 0) == 0;
+    };
+    add("0"); // empties it
+    if (!add(form.Raw_port1))
+        refuse(context, "Raw_port1", text_web_extra_port_1, ztwebGetNlsStr(context, text_web_extra_port_hint));
+    if (!add(form.Raw_port2))
+        refuse(context, "Raw_port2", text_web_extra_port_2, ztwebGetNlsStr(context, text_web_extra_port_hint));
 }
 
 // Which service mDNS offers first: 1 the raw port, 2 IPP, from 3 on the LPD queues.

@@ -162,8 +162,9 @@ static void stageManualIpv6(EwsContext* context, const TCPv6Form& form, SessionV
     const qvIPv6AddrInfo_t present = manualIpv6();
     qvIPv6AddrInfo_t wanted = present;
     wanted.state = static_cast<int8_t>(form.Ipv6_Manual);
-    const char* end = form.Prefix_length + std::strlen(form.Prefix_length);
-    const auto [stop, error] = std::from_chars(form.Prefix_length, end, wanted.prefixLength);
+    const std::string length = withoutBlanksAround(form.Prefix_length);
+    const char* end = length.data() + length.size();
+    const auto [stop, error] = std::from_chars(length.data(), end, wanted.prefixLength);
     const bool is_prefix = error == std::errc() && stop == end && wanted.prefixLength <= 128;
     if (!is_prefix)
         refuse(context, "Prefix_length", text_web_prefix_length, ztwebGetNlsStr(context, text_web_prefix_bad));

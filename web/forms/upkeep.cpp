@@ -30,18 +30,18 @@ const char* ewaFormSubmit_SupportForm(EwsContext* context, SupportForm* form) {
     static constexpr char page[] = "/support_param.html";
     const auto& status = form->status;
     if (!allPosted(status.Admin_Name, status.Admin_Phone, status.Product_URL, status.Tech_URL)) return nullptr;
-    if (form->status.Default & field_posted)
+    if (status.Default & field_posted) {
         form->Admin_Name = form->Admin_Phone = form->Product_URL = form->Tech_URL = "";
-    else
-        return applySettings(context, contacts, *form, page, [&](SessionValues&) {
-            for (const auto& [control, label, text] :
-                 {std::tuple{"Product_URL", text_web_product_support, form->Product_URL},
-                  {"Tech_URL", text_web_technical_support, form->Tech_URL}})
-                if (*text && !isWebAddress(text))
-                    refuse(context, control, label, ztwebGetNlsStr(context, text_web_link_hint));
-        });
-    return changeSettings(context, page,
-                          [&](SessionValues& session) { stageSettings(context, contacts, *form, session); });
+        return changeSettings(
+            context, page, [&](SessionValues& session) { stageSettings(context, contacts, *form, session); });
+    }
+    return applySettings(context, contacts, *form, page, [&](SessionValues&) {
+        for (const auto& [control, label, typed] :
+             {std::tuple{"Product_URL", text_web_product_support, form->Product_URL},
+              {"Tech_URL", text_web_technical_support, form->Tech_URL}})
+            if (const std::string link = withoutBlanksAround(typed); !link.empty() && !isWebAddress(link))
+                refuse(context, control, label, ztwebGetNlsStr(context, text_web_link_hint));
+    });
 }
 
 // -------------------------------------------------------------------------------------------------------- refresh rate
