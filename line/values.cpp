@@ -37,15 +37,6 @@ bool containsLetters(std::string_view part, std::string_view text) {
     return false;
 }
 
-std::string hexadecimal(std::span<const uint8_t> bytes) {
-    std::string text;
-    for (const uint8_t byte : bytes) {
-        text += "0123456789ABCDEF"[byte >> 4];
-        text += "0123456789ABCDEF"[byte & 15];
-    }
-    return text;
-}
-
 // ------------------------------------------------------------------------------------------------ words and their names
 
 // Names of values whose settings have none in their facts. The first name of a value is shown.

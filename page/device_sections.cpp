@@ -8,6 +8,7 @@
 #include "net/ipconfig/device_facts.h"
 #include "net/sockets/address_text.h"
 #include "page/usb_printer.h"
+#include "platform/letters.h"
 #include "settings/addresses.h"
 #include "settings/card.h"
 #include "settings/device.h"
@@ -28,14 +29,6 @@ namespace vireo {
 
 namespace {
 
-std::string hexadecimal(const uint8_t* bytes, size_t count) {
-    constexpr char digits[] = "0123456789ABCDEF";
-    std::string text;
-    for (size_t i = 0; i < count; ++i)
-        text.append(1, digits[bytes[i] >> 4]).append(1, digits[bytes[i] & 15]);
-    return text;
-}
-
 // ------------------------------------------------------------------------------------------------ general information
 
 std::string hardwareAddress() {
@@ -43,7 +36,8 @@ std::string hardwareAddress() {
         uint32_t length;
         uint8_t address[8];
     } record;
-    return dmGetStruct(key_default_mac_record, &record) < 0 ? no_value : hexadecimal(record.address, 6);
+    return dmGetStruct(key_default_mac_record, &record) < 0 ? no_value
+                                                            : hexadecimal(std::span(record.address).first(6));
 }
 
 std::string portType(const SectionText& lines) {

@@ -3,6 +3,7 @@
 #include "page/sections.h"
 
 #include "datastore/dm.h"
+#include "platform/letters.h"
 #include "printsvc/netware/queue_server.h"
 #include "printsvc/netware/status.h"
 #include "settings/appletalk.h"
@@ -138,10 +139,7 @@ void sectionProtocolDlcLlc(SectionText& lines) {
     lines.add(text_status, lines.choice(on, text_ready, text_not_ready));
     uint8_t peer[6] = {};
     dmGetStruct(key_llc_host, peer, sizeof peer);
-    char address[13];
-    std::snprintf(address, sizeof address, "%02X%02X%02X%02X%02X%02X", peer[0], peer[1], peer[2], peer[3],
-                  peer[4], peer[5]);
-    lines.addLine("  SERVER ADDRESS", address);
+    lines.addLine("  SERVER ADDRESS", hexadecimal(peer));
 }
 
 } // namespace

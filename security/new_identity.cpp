@@ -2,6 +2,7 @@
 
 #include "datastore/dm.h"
 #include "platform/build_info.h"
+#include "platform/letters.h"
 #include "security/certificate_settings.h"
 #include "security/sec_utils.h"
 #include "settings/card.h"
@@ -17,10 +18,7 @@ namespace vireo {
 std::string stationAddressDigits() {
     uint8_t station[6];
     if (dmGetStruct(key_port_factory_address, station, sizeof station) != sizeof station) return "";
-    char digits[13];
-    snprintf(digits, sizeof digits, "%02X%02X%02X%02X%02X%02X", station[0], station[1], station[2], station[3],
-             station[4], station[5]);
-    return digits;
+    return hexadecimal(station);
 }
 
 template<size_t size>

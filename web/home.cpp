@@ -4,6 +4,7 @@
 #include "net/drivers/port_control.h"
 #include "net/sockets/address_text.h"
 #include "page/page.h"
+#include "platform/letters.h"
 #include "settings/addresses.h"
 #include "settings/card.h"
 #include "settings/ipv6.h"
@@ -186,10 +187,7 @@ std::string configuredBy(EwsContext* context) {
 std::string getMacAddr() {
     uint8_t address[6] = {};
     dmGetStruct(key_mac_address, address, sizeof address);
-    char text[13];
-    std::snprintf(text, sizeof text, "%02X%02X%02X%02X%02X%02X", address[0], address[1], address[2], address[3],
-                  address[4], address[5]);
-    return text;
+    return hexadecimal(address);
 }
 
 // ----------------------------------------------------------------------------------------------------------- the device

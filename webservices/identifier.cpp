@@ -2,6 +2,7 @@
 
 #include "datastore/crypto.h"
 #include "datastore/dm.h"
+#include "platform/letters.h"
 #include "settings/device.h"
 
 namespace vireo {
@@ -10,16 +11,6 @@ StationAddress stationAddress(Key key) {
     StationAddress address{};
     if (dmGetStruct(key, &address) < 0) address = {};
     return address;
-}
-
-std::string hexadecimal(std::span<const uint8_t> bytes) {
-    std::string text;
-    for (const uint8_t byte : bytes) {
-        char pair[4];
-        snprintf(pair, sizeof pair, "%02X", byte);
-        text += pair;
-    }
-    return text;
 }
 
 std::string newIdentifier() {

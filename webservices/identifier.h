@@ -18,7 +18,6 @@ struct StationAddress {
 };
 StationAddress stationAddress(Key record); // zeros when there is none
 
-std::string hexadecimal(std::span<const uint8_t> bytes); // in capitals
 std::string newIdentifier(); // of 36 characters: random ones, and the card's own address at the end
 
 } // namespace vireo

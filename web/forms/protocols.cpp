@@ -1,6 +1,7 @@
 // The networks beside TCP/IP, the announcement agent, and printers on USB.
 
 #include "net/ipconfig/capabilities.h"
+#include "platform/letters.h"
 #include "settings/appletalk.h"
 #include "settings/discovery.h"
 #include "settings/llc.h"
@@ -49,10 +50,7 @@ std::string dlcHost() {
     uint8_t station[6] = {};
     dmGetStruct(key_llc_host, station, sizeof station);
     if (std::ranges::all_of(station, [](uint8_t byte) { return byte == 0; })) return "";
-    char text[13];
-    std::snprintf(text, sizeof text, "%02x%02x%02x%02x%02x%02x", station[0], station[1], station[2], station[3],
-                  station[4], station[5]);
-    return text;
+    return lowerCase(hexadecimal(station));
 }
 
 // ----------------------------------------------------------------------------------------------------------- AppleTalk

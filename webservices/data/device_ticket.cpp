@@ -1,5 +1,6 @@
 // Reads the device's data.
 
+#include "platform/letters.h"
 #include "platform/task.h"
 #include "policy/policy_tables.h"
 #include "policy/predefined.h"
