@@ -88,13 +88,13 @@ void Printer::cardEnds() {
     called_.signal();
 }
 
-// The process starts anew, with nothing but `waitForPower`.
+// The process starts anew, and stays in `waitForPower` until somebody turns the printer on.
 void Printer::goDark() {
     power_off_at_ = 0;
     for (auto& channel : channels_)
         channel->cardGone();
     saveNow();
-    ::setenv(power_variable, "off", 1);
+    ::setenv(power_variable, power_after_, 1);
     resetCard();
 }
 

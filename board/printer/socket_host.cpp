@@ -124,7 +124,7 @@ void serveSocket(Printer& printer, const std::string& state_folder) {
 // No kernel runs yet: this is the whole process, and may wait as it likes.
 void waitForPower(const std::string& state_folder) {
     const char* power = std::getenv(power_variable);
-    if (!power || std::string_view(power) != "off") return;
+    if (!power || std::string_view(power) != power_off) return;
     int listener = listenAt(state_folder);
     ::unsetenv(power_variable);
     for (bool on = listener < 0; !on;) {
