@@ -8,6 +8,7 @@
 #include "platform/alarm.h"
 #include "platform/bytes.h"
 #include "platform/task.h"
+#include "settings/tcp_ip.h"
 #include "tests/support/network/ip_manager.h"
 
 #include <gtest/gtest.h>
@@ -17,7 +18,10 @@ namespace {
 
 constexpr uint32_t first = ipv4(10, 1, 2, 3), second = ipv4(10, 1, 2, 4), router = ipv4(10, 1, 2, 1);
 
-AnyAddress stack;
+struct Stack : AnyAddress {
+    uint32_t segment_rule = 0;
+    void setSegmentSizeRule(uint32_t rule) override { segment_rule = rule; }
+} stack;
 
 // Methods that only say whether they run.
 bool dhcp, bootp, rarp;
@@ -204,6 +208,35 @@ TEST_F(ManagerTest, WithIpv4OffNobodyLooksForAnAddress) {
     EXPECT_FALSE(dhcp);
     switchIpv4(true);
     EXPECT_TRUE(dhcp);
+}
+
+TEST_F(ManagerTest, SettingsOfTheStackHoldAlsoWhenTheCableComesLate) {
+    dmSetUint32(key_interface_state, interface_down);
+    dmSetUint32(key_tcp_mss, 2);
+    start();
+    dmSetUint32(key_interface_state, interface_up);
+    seconds(1);
+    EXPECT_TRUE(bootp);
+    EXPECT_EQ(stack.segment_rule, 2u);
+}
+
+TEST_F(ManagerTest, AnotherFirewallStartsNoServicesBeforeThereIsAnAddress) {
+    dmSetIpAddr(key_ip_address, first); // of the time before the restart
+    dmSetUint32(key_method, method_dhcp);
+    start();
+    {
+        ConfigSession session(source_web | session_read_write);
+        ASSERT_EQ(session.set(0x98010001, "somebody"), 0);
+        tmSetReConfig(session.handle(), 4, reason_policy, session_policy);
+        ASSERT_EQ(session.commit(), 0);
+    }
+    seconds(5);
+    EXPECT_EQ(ready(), 0);
+    EXPECT_TRUE(dhcp);
+    EXPECT_EQ(tcpConfigureStack(first, 0, 0, method_dhcp), 0);
+    seconds(5);
+    EXPECT_EQ(ready(), 1);
+    EXPECT_EQ(stack.address, first);
 }
 
 TEST_F(ManagerTest, AnAddressWaitsForThePersonWhoIsWriting) {
