@@ -1,8 +1,7 @@
 #pragma once
 
-// The IPv4 configuration manager owns the address of the print server. It decides which methods look for one,
-// and when the next one takes over; turns their results into configuration sessions; and tells the services
-// when IPv4 may be used.
+// The IPv4 configuration manager owns the address of the print server. While there is none it has one searched for
+// (net/ipconfig/address_search.h), and it tells the services when IPv4 may be used.
 //
 // Nothing writes an address to the interface but the reconfiguration that the system manager drives: stop the
 // services, change the address, start them again.
@@ -18,7 +17,7 @@ int vireo_tcpMgrActv(); // starts the task "loamTCPMGR"
 
 void tcpMgrShow(); // for the console: the address, where it is from, and who is waited for
 
-// Stops the methods that the session's values make needless, or all of them without a session (0).
+// Ends what the session's values make needless of the search for an address; all of it without a session (0).
 void tcpStopConfig(TmSession session);
 
 bool isFirstStart(); // no address was set since the device started
