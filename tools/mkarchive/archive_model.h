@@ -108,7 +108,7 @@ struct Cookie {
 
 struct Archive {
     // From archive.conf.
-    std::string name, space, realm, translate;
+    std::string name, space, realm, translate, refused;
     std::vector<std::string> includes, options;
     std::map<std::string, std::string> links;
     bool compress = true;

@@ -67,6 +67,8 @@ void readConfiguration(Archive& archive, const fs::path& path) {
             archive.realm = value;
         else if (setting == "translate")
             archive.translate = value;
+        else if (setting == "refused")
+            archive.refused = value;
         else if (setting == "compress")
             archive.compress = value != "no";
         else if (setting == "link" && words >> archive.links[value])

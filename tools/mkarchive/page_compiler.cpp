@@ -234,6 +234,7 @@ private:
         size_t start = at;
         copy(1 + tag.name.size());
         after_name();
+        markRefused(tag);
         for (const Attribute& attribute : tag.attributes) {
             copyValue(start + attribute.start, false);
             bool drop = std::any_of(dropped.begin(), dropped.end(),
@@ -245,6 +246,20 @@ private:
                           attribute.name.size() > 2 && sameWord(attribute.name.substr(0, 2), "on"));
         }
         copyValue(start + tag.size, false);
+    }
+
+    // Whoever cannot see where the reason stands hears it with the control.
+    void markRefused(const Tag& tag) {
+        const std::string id = tag.value("id"), type = lowered(tag.value("type"));
+        const bool is_control =
+            form >= 0 && tag.attribute("name") &&
+            (sameWord(tag.name, "input") || sameWord(tag.name, "select") || sameWord(tag.name, "textarea"));
+        if (!is_control || archive.refused.empty() || id.empty() || id.find("{{") != id.npos) return;
+        fragment(Kind::condition_start, format::conditional,
+                 condition(archive.refused + "(ctx, \"" + id + "\")"));
+        if (type != "radio" && type != "submit") document.content += " aria-invalid=\"true\"";
+        if (!tag.attribute("aria-describedby")) document.content += " aria-describedby=\"" + id + "-hint\"";
+        fragment(Kind::condition_end, format::conditional);
     }
 
     // Copies up to `end`, with the directives that stand there.
