@@ -30,6 +30,7 @@ struct PageRow; // web/page_table.h
 // What the pages note during one request.
 struct PageState {
     const PageRow* row = nullptr; // of the page that is shown
+    int topic = 0;                // a text for its title, or 0
     std::vector<ResultLine> results;
     std::string next;                         // where the result page leads
     std::map<std::string, std::string> typed; // into the fields of a form that comes back

@@ -85,9 +85,15 @@ const TabRow* tabRowOf(EwsContext* context) {
 
 // ----------------------------------------------------------------------------------------------------------- the page
 
-const char* page(EwsContext* context, const char* path) {
+const char* page(EwsContext* context, const char* path, int topic) {
     stateOf(context).row = pageRow(path);
+    stateOf(context).topic = topic;
     return "/frame_top.htm";
+}
+
+// The security wizard leads through pages that have a title of their own outside.
+static bool isLentToWizard(EwsContext* context) {
+    return rowOf(context).tabs && wizardKind(context) == WizardKind::security;
 }
 
 std::string pageHeading(EwsContext* context) {
@@ -95,8 +101,7 @@ std::string pageHeading(EwsContext* context) {
     if (state.status == 401)
         return ztwebGetNlsStr(context, state.signs_out ? text_web_signed_out : text_web_not_signed_in);
     if (&rowOf(context) == pageRow("/error.htm")) return ztwebGetNlsStr(context, failureOf(context).heading);
-    const bool is_step = rowOf(context).tabs && wizardKind(context) == WizardKind::security;
-    return ztwebGetNlsStr(context, is_step ? text_wizard_security : rowOf(context).title);
+    return ztwebGetNlsStr(context, isLentToWizard(context) ? text_wizard_security : rowOf(context).title);
 }
 
 bool hasPage(const char* path) {
@@ -120,6 +125,8 @@ std::string pageTitle(EwsContext* context) {
     const PageState& state = stateOf(context);
     std::string title = pageHeading(context);
     if (&rowOf(context) == pageRow("/index.html")) title = stateHeading(context);
+    const int topic = isLentToWizard(context) ? rowOf(context).title : state.topic;
+    if (topic) title = ztwebGetNlsStr(context, topic) + " - " + title;
     if (refusals(context))
         title = refusalsHeading(context) + " - " + title;
     else if (!state.results.empty())

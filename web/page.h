@@ -21,7 +21,8 @@
 
 namespace vireo {
 
-const char* page(http::EwsContext* context, const char* path); // the frame up to the content's heading
+// The frame up to the content's heading. `topic` is the text that tells the page's title from that of others under the same heading.
+const char* page(http::EwsContext* context, const char* path, int topic = 0);
 
 // ------------------------------------------------------------------------------------------------------- texts
 
