@@ -185,7 +185,7 @@ void refuseServiceName(EwsContext* context, const char* control, const char* nam
                ztwebGetNlsStr(context, is_taken ? text_firewall_name_taken : text_firewall_name_hint));
 }
 
-void addOwnService(EwsContext* context, const CstServicecfg& form) {
+bool addOwnService(EwsContext* context, const CstServicecfg& form) {
     const char* name = form.IPsec_CustServiceName;
     const auto* chosen = std::ranges::find(protocols, form.IPsec_protocol, &Choice::option);
     const uint32_t protocol = chosen == std::end(protocols) ? uint32_t{pm_tcp} : chosen->value;
@@ -194,9 +194,9 @@ void addOwnService(EwsContext* context, const CstServicecfg& form) {
     const Ports local = typedPorts(context, form, local_ports, !is_icmp),
                 remote = typedPorts(context, form, remote_ports, !is_icmp);
     const uint32_t type = typedNumber(context, form, message_type, text_firewall_icmp_type, 0, 255);
-    if (hasRefusals(context)) return;
+    if (hasRefusals(context)) return false;
 
-    changePolicy(context, [&](SessionValues& session) {
+    return changePolicy(context, [&](SessionValues& session) {
         const uint32_t role = form.IPsec_service == option::REMOTESRV ? pm_client : pm_server;
         const int result = pmAddCustomService(session.handle(), name, role, is_icmp ? type : local.low,
                                               local.high, remote.low, remote.high, protocol, pm_of_user);
@@ -224,10 +224,9 @@ int ewaFormServe_CstServicecfg(EwsContext* context, CstServicecfg* form) {
 const char* ewaFormSubmit_CstServicecfg(EwsContext* context, CstServicecfg* form) {
     static constexpr char own_page[] = "/ipsec_addcustsrv.htm";
     if (const auto answer = leaveStep(context, *form)) return *answer;
-    if (isPressed(form->status.IPsec_Add)) {
-        addOwnService(context, *form);
-        return own_page;
-    }
+    const bool is_done = isPressed(form->status.Ok); // with what was typed and not added yet
+    if (isPressed(form->status.IPsec_Add) || (is_done && *form->IPsec_CustServiceName))
+        if (!addOwnService(context, *form) || !is_done) return own_page;
     if (!isPressed(form->status.Delete)) return "/ipsec_selcustsrv.htm";
     const std::string name = form->configdnewService;
     if (name.empty()) return own_page;
