@@ -253,9 +253,9 @@ class Spx:
             return
         if not self.is_open:
             return self.system(self.SYSTEM | self.ANSWER)
-        if self.on_way:
-            control, datastream, data = self.queue[0]
-            self.packet(control | self.ANSWER, datastream, self.first, data)
+        if self.on_way:  # the card keeps nothing that comes behind a lost packet
+            self.on_way = 0
+            self.go_on()
         elif self.queue:
             self.system(self.SYSTEM | self.ANSWER)
 
