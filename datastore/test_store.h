@@ -11,6 +11,7 @@
 #include "platform/device.h"
 #include "platform/heap.h"
 #include "platform/kernel_files.h"
+#include "platform/task.h"
 
 #include <cassert>
 #include <cstring>
@@ -48,6 +49,7 @@ public:
     std::vector<uint8_t> bytes = std::vector<uint8_t>(2 * 65536, 0xFF);
     std::vector<uint8_t> secure_storage = std::vector<uint8_t>(secure_storage_size, 0xFF);
     int pages_written = 0;
+    int ticks_for_file = 0; // that a write takes
 
     bool powered() {
         if (pages_left_ == 0) return false;
@@ -89,6 +91,7 @@ public:
         return length;
     }
     int write(VxwDeviceContext* context, const void* buffer, int length) override {
+        taskDelay(flash_.ticks_for_file);
         if (fileOf(context)) return files_.write(*fileOf(context), buffer, length);
         if (flash_.powered()) memcpy(flash_.secure_storage.data(), buffer, length);
         return length;

@@ -84,6 +84,7 @@ int taskDelay(int ticks); // 0 lets the others of the same priority run
 int sleep(unsigned seconds);
 int taskSuspend(TaskId id);
 int taskResume(TaskId id);
+bool isAnyTaskSuspended(); // as one that has failed is: what it holds, it holds for good
 int taskPrioritySet(TaskId id, int priority);
 int taskPriorityGet(TaskId id, int* priority);
 

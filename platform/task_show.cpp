@@ -5,6 +5,7 @@
 #include "platform/kernel_layer.h"
 #include "platform/task_record.h"
 
+#include <cstring>
 #include <string>
 
 namespace vireo {
@@ -73,7 +74,7 @@ std::string column(const char* text, size_t width) {
 
 template<class Line>
 void forEachThread(Line line) {
-    forEachTask([=](const Task& task) {
+    forEachTask([&](const Task& task) {
         kernel::ThreadInfo info;
         if (kernel::threadInfo(task.thread, info)) line(task, info);
     });
@@ -84,6 +85,13 @@ void rule(size_t length) {
 }
 
 } // namespace
+
+bool isAnyTaskSuspended() {
+    bool found = false;
+    forEachThread(
+        [&](const Task&, const kernel::ThreadInfo& info) { found |= !std::strcmp(info.state, "SUSPEND"); });
+    return found;
+}
 
 void i() {
     printf("NAME       ENTRY    TCB      TID   PRI   STATUS   WAIT     WAIT_ID  PC       SB       SP       "

@@ -66,14 +66,23 @@ int KeyWriter::shutdown() {
     if (task_ < 0) return 0;
     shutdown_ = true;
     semGive(wake_);
-    // A task that was stopped in the middle of the store must not keep the device from ending.
-    const int patience = static_cast<int>(seconds(10));
-    if (semTake(ended_, patience) != 0) {
-        dmSemMGiveForce();
-        semTake(ended_, patience);
-    }
     task_ = -1;
-    return keys_.dirty && keys_.access_control == dm_access_save ? -1 : 0;
+    return waitForEnd() && !hasToSave() ? 0 : -1;
+}
+
+// The flash may take as long as it wants: on a busy host, whose clock runs on, that can be minutes of the card's time. But a task
+// that was suspended in the middle of the store or of a file must not keep the device from ending.
+bool KeyWriter::waitForEnd() {
+    const int patience = static_cast<int>(seconds(10));
+    if (semTake(ended_, patience) == 0) return true;
+    dmSemMGiveForce();
+    while (semTake(ended_, patience) != 0)
+        if (isAnyTaskSuspended()) return false;
+    return true;
+}
+
+bool KeyWriter::hasToSave() const {
+    return keys_.dirty && keys_.access_control == dm_access_save;
 }
 
 // ---------------------------------------------------------------------------------------------- in the task
@@ -81,7 +90,7 @@ int KeyWriter::shutdown() {
 void KeyWriter::run() {
     taskSafe();
     serve();
-    if (keys_.dirty && keys_.access_control == dm_access_save) keys_.save();
+    if (hasToSave()) keys_.save();
     wdCancel(impatience_);
     taskUnsafe();
     semGive(ended_);
@@ -113,7 +122,7 @@ void KeyWriter::cycle() {
     if (keys_.access_control == dm_access_erase)
         dmSetUint32(cKeyDmNvramAccessControl,
                     keys_.informSFStoEraseSector() < 0 ? dm_access_erase_failed : dm_access_erased);
-    else if (keys_.dirty && keys_.access_control == dm_access_save)
+    else if (hasToSave())
         keys_.save();
 }
 
