@@ -64,6 +64,10 @@ void Dm::createResetKeys() {
                result == 0 ? "Okay" : "Not Okay");
         return result;
     };
+    const auto set_and_save = [](void* context, const void* value, Key key, int length, int index) {
+        if (valueWord(key, value)) data_manager->writer.hurry(); // who asks for a reset may cut the power next
+        return dmSetDefault(context, value, key, length, index);
+    };
     const auto state = [](Key, const void* value) {
         return acceptOnly({dm_reset_idle, dm_reset_armed, dm_reset_done}, value);
     };
@@ -74,8 +78,8 @@ void Dm::createResetKeys() {
         memcpy(buffer, &static_cast<Dm*>(context)->reset_state_, sizeof reset_state_);
         return 0;
     };
-    dmCreateUint32(cKeyDmResetPers, dmGetDefault, dmSetDefault, next_start_or_not, 0, &reset_at_next_start_);
-    dmCreateUint32(cKeyDmResetPersWipe, dmGetDefault, dmSetDefault, yes_or_no, 0, &reset_wipes_);
+    dmCreateUint32(cKeyDmResetPers, dmGetDefault, set_and_save, next_start_or_not, 0, &reset_at_next_start_);
+    dmCreateUint32(cKeyDmResetPersWipe, dmGetDefault, set_and_save, yes_or_no, 0, &reset_wipes_);
     dmCreateUint32(cKeyDmReset, get_state, set_state, state, dm_reset_idle, this);
 }
 

@@ -50,6 +50,7 @@ public:
     std::vector<uint8_t> secure_storage = std::vector<uint8_t>(secure_storage_size, 0xFF);
     int pages_written = 0;
     int ticks_for_file = 0; // that a write takes
+    bool is_full = false;
 
     bool powered() {
         if (pages_left_ == 0) return false;
@@ -92,6 +93,7 @@ public:
     }
     int write(VxwDeviceContext* context, const void* buffer, int length) override {
         taskDelay(flash_.ticks_for_file);
+        if (flash_.is_full) return -1;
         if (fileOf(context)) return files_.write(*fileOf(context), buffer, length);
         if (flash_.powered()) memcpy(flash_.secure_storage.data(), buffer, length);
         return length;

@@ -2,8 +2,9 @@
 
 // Saving the persistent keys. A task of low priority writes all of them as one encrypted file, seldom enough to
 // spare the flash: nothing in the first 30 seconds after start-up, then up to 64 saves, and from then on one
-// every 4 hours. An orderly end saves what is not saved yet. A power cut at any moment leaves the old or the
-// new file.
+// every 4 hours. Resets and new firmware do not wait for that; what changes by itself, as the times of a lease,
+// goes with the next save (`saves_with_others`, datastore/setting_facts.h). An orderly end saves what is not saved
+// yet. A power cut at any moment leaves the old or the new file.
 
 #include "settings/key.h"
 

@@ -113,12 +113,12 @@ bool PersKeyInfoMap::save() {
 
     SemaphoreLock one_at_a_time(one_writer_);
     if (number < image_written_) return true; // somebody who built a later image was faster
-    if (!writeFile(image.finish())) {
+    has_failed = !writeFile(image.finish());
+    if (has_failed)
         dirty = true;
-        return false;
-    }
-    image_written_ = number;
-    return true;
+    else
+        image_written_ = number;
+    return !has_failed;
 }
 
 // One write, since the file system replaces the whole file at once with each.

@@ -33,6 +33,7 @@ public:
     std::unordered_map<Key, std::unique_ptr<PersKeyInfo>> keys;
     const char* const path;
     bool dirty = false;
+    bool has_failed = false; // the last save
     uint32_t access_control = dm_access_save;
 
     int informSFStoEraseSector();
