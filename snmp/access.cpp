@@ -94,6 +94,14 @@ bool admitsCommunity(const Packet& packet) {
     return false;
 }
 
+bool isOpenToDefaultCommunity(SessionValues& values) {
+    const SnmpAccess access{values.word(key_snmp_access, snmp_version_3_only)};
+    char writer[256] = ""; // not the name: whether there is one
+    values.get(key_set_community, writer, sizeof writer, 0);
+    return values.word(key_snmp_enabled) && oldVersionsWrite(access) &&
+           values.word(key_default_community_enabled) && !writer[0];
+}
+
 // Of an encrypted message the type is only known later: then this is asked again.
 bool admitsSender(const Packet& packet) {
     if (!acceptsVersion3() && packet.type != pdu_response && packet.type != pdu_report) return false;
