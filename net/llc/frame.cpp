@@ -48,7 +48,11 @@ std::optional<LlcFrame> LlcFrame::parse(std::span<const uint8_t> bytes) {
 }
 
 std::vector<uint8_t> LlcFrame::bytes() const {
-    std::vector<uint8_t> bytes = {to.sap, uint8_t(from.sap | (command ? 0 : llc_is_response))};
+    constexpr size_t longest_header = 4;
+    std::vector<uint8_t> bytes;
+    bytes.reserve(longest_header + data.size());
+    bytes.push_back(to.sap);
+    bytes.push_back(uint8_t(from.sap | (command ? 0 : llc_is_response)));
     if (isUnnumbered(kind)) {
         bytes.push_back(uint8_t(kind | (final ? final_of_unnumbered : 0)));
     } else {

@@ -97,7 +97,9 @@ void DatagramSocket::close() {
 
 int DatagramSocket::changeMembership(netif* interface, const ip_addr_t& group, bool join) {
     if (!interface) return -error_address_not_available;
-    if (!ip_addr_ismulticast(&group)) return -error_invalid;
+    const bool is_group =
+        IP_IS_V4_VAL(group) ? ip4_addr_ismulticast(ip_2_ip4(&group)) : ip6_addr_ismulticast(ip_2_ip6(&group));
+    if (!is_group) return -error_invalid;
     const auto known = std::find_if(groups_.begin(), groups_.end(), [&](const Membership& other) {
         return other.interface == interface && ip_addr_cmp(&other.group, &group);
     });
