@@ -41,8 +41,7 @@ int pageUp(int count) {
 }
 
 int invalid() {
-    errno = error_invalid;
-    return -1;
+    return fail(error_invalid);
 }
 
 } // namespace

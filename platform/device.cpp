@@ -18,8 +18,7 @@ bool driver_installed = false;
 
 int unsupported(uint32_t code, const VxwDevice& device) {
     reportError(code, device.name()); // the caller hears of it, and may go on
-    errno = error_unsupported;
-    return -1;
+    return fail(error_unsupported);
 }
 
 } // namespace

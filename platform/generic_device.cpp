@@ -23,15 +23,15 @@ public:
     int close(VxwDeviceContext*) override { return 0; }
 
     int read(VxwDeviceContext*, void* buffer, int length) override {
-        return read_ ? read_(buffer, length) : unsupported();
+        return read_ ? read_(buffer, length) : fail(error_unsupported);
     }
     int write(VxwDeviceContext*, const void* buffer, int length) override {
-        return write_ ? write_(buffer, length) : unsupported();
+        return write_ ? write_(buffer, length) : fail(error_unsupported);
     }
     int ioctl(VxwDeviceContext*, int command, intptr_t argument) override {
         if (command == fio_select) return 1; // ready
         if (command == fio_unselect) return 0;
-        return control_ ? control_(command, argument) : unsupported();
+        return control_ ? control_(command, argument) : fail(error_unsupported);
     }
 
 private:
@@ -39,11 +39,6 @@ private:
     Write write_;
     Control control_;
     VxwDeviceContext context_;
-
-    static int unsupported() {
-        errno = error_unsupported;
-        return -1;
-    }
 };
 
 } // namespace

@@ -72,8 +72,7 @@ static int kediface_ioctl(intptr_t, intptr_t, int command, intptr_t argument) {
     }
     default:
         printConsole("kediface_ioctl: Unsupported ioctl cmd(0x%x)\n", static_cast<unsigned>(command));
-        errno = error_io;
-        return -1;
+        return fail(error_io);
     }
 }
 

@@ -72,10 +72,7 @@ static int send(FileRequest::Operation operation, uint32_t first, uint32_t secon
     const HeapPtr<FileRequest> request(static_cast<FileRequest*>(calloc(1, sizeof(FileRequest))));
     if (!request) return -1;
     *request = {operation, -1, error_io, {first, second, third}};
-    if (kifAppRequest(request.get()) != 0) {
-        errno = error_io;
-        return -1;
-    }
+    if (kifAppRequest(request.get()) != 0) return fail(error_io);
     errno = static_cast<int>(request->error);
     return request->result;
 }

@@ -157,10 +157,7 @@ int PipeDrvDevice::ioctl(VxwDeviceContext* context, int command, intptr_t argume
 } // namespace
 
 int pipeDevCreate(const char* name, int messages, int largest_message) {
-    if (findDeviceNamed(name)) {
-        errno = error_exists;
-        return -1;
-    }
+    if (findDeviceNamed(name)) return fail(error_exists);
     auto* pipe = new PipeDrvDevice(name, messages, largest_message);
     if (pipe->complete() && findDeviceNamed(pipe->name()) == pipe) return 0;
     delete pipe;
@@ -169,10 +166,7 @@ int pipeDevCreate(const char* name, int messages, int largest_message) {
 
 int pipeDevDelete(const char* name, bool) {
     auto* pipe = dynamic_cast<PipeDrvDevice*>(findDeviceNamed(name));
-    if (!pipe) {
-        errno = error_no_device;
-        return -1;
-    }
+    if (!pipe) return fail(error_no_device);
     vxwIfaceCloseAll(pipe);
     delete pipe;
     return 0;

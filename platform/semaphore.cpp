@@ -79,8 +79,7 @@ void letGoAll(const Semaphore& semaphore) {
 }
 
 int invalid() {
-    errno = error_semaphore_invalid;
-    return -1;
+    return fail(error_semaphore_invalid);
 }
 
 int refuseTake(const Semaphore* semaphore, int result) {
@@ -134,10 +133,7 @@ int semTake(Semaphore* semaphore, int ticks) {
     self.pending = nullptr;
     --semaphore->takers;
 
-    if (result == ezt_timed_out) {
-        errno = error_time_out;
-        return -1;
-    }
+    if (result == ezt_timed_out) return fail(error_time_out);
     if (result != 0) return refuseTake(semaphore, result);
     if (semaphore->kind == Semaphore::mutex) {
         semaphore->holder = self.id;

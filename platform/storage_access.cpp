@@ -69,10 +69,7 @@ const char* commandName(FlashCommand command) {
 // One request to a flash device, from its opening to its closing. 0, or -1.
 int requestFlash(const char* caller, const char* path, int flags, FlashCommand command, int offset = 0,
                  const void* buffer = nullptr, int count = 0) {
-    if (offset < 0 || count < 0) {
-        errno = error_invalid;
-        return -1;
-    }
+    if (offset < 0 || count < 0) return fail(error_invalid);
     const HeapPtr<FlashTransfer> transfer(static_cast<FlashTransfer*>(malloc(sizeof(FlashTransfer))));
     if (!transfer) return -1;
     const int file = openStorage(caller, path, flags);
@@ -104,10 +101,7 @@ int requestSector(const char* caller, FlashCommand command, int sector, int offs
                      static_cast<unsigned>(offset), static_cast<unsigned>(count));
     const bool known = sector >= 0 && sector < static_cast<int>(std::size(sector_paths));
     if (!known) printConsole("%s: bad sector(0x%x)\n", caller, static_cast<unsigned>(sector));
-    if (!aligned || !known) {
-        errno = error_invalid;
-        return -1;
-    }
+    if (!aligned || !known) return fail(error_invalid);
     return requestFlash(caller, sector_paths[sector], read_write, command, offset, buffer, count);
 }
 

@@ -209,31 +209,26 @@ int sleep(unsigned seconds) {
     return taskDelay(ticksIn(seconds));
 }
 
-static int noSuchTask() {
-    errno = error_no_such_process;
-    return -1;
-}
-
 int taskSuspend(TaskId id) {
     const Task* task = findTask(id);
-    return task && kernel::suspend(task->thread) ? 0 : noSuchTask();
+    return task && kernel::suspend(task->thread) ? 0 : fail(error_no_such_process);
 }
 
 int taskResume(TaskId id) {
     const Task* task = findTask(id);
-    return task && kernel::resume(task->thread) ? 0 : noSuchTask();
+    return task && kernel::resume(task->thread) ? 0 : fail(error_no_such_process);
 }
 
 int taskPrioritySet(TaskId id, int priority) {
     Task* task = findTask(id);
-    if (!task) return noSuchTask();
+    if (!task) return fail(error_no_such_process);
     task->priority = priority;
     return eztTaskPrioritySet(task->thread, priority);
 }
 
 int taskPriorityGet(TaskId id, int* priority) {
     const Task* task = findTask(id);
-    if (!task) return noSuchTask();
+    if (!task) return fail(error_no_such_process);
     *priority = task->priority;
     return 0;
 }

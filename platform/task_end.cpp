@@ -67,8 +67,7 @@ void startTaskDeletion() {
 int taskDelete(TaskId id) {
     Task* task = id == -1 ? nullptr : findTask(id);
     if (!task || task->thread <= 0) { // thread 0 is the host's own
-        errno = error_no_such_process;
-        return -1;
+        return fail(error_no_such_process);
     }
     startTaskDeletion();
     id = task->id;

@@ -76,10 +76,7 @@ Watchdog* wdCreate() {
 
 int wdStart(Watchdog* timer, int ticks, WatchdogRoutine routine, intptr_t argument) {
     static uint64_t turns = 0;
-    if (!timer || !routine) {
-        errno = error_invalid;
-        return -1;
-    }
+    if (!timer || !routine) return fail(error_invalid);
     {
         SemaphoreLock lock(wdLibSem);
         stop(timer);
