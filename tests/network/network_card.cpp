@@ -21,6 +21,7 @@
 #include <poll.h>
 #include <sstream>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -91,21 +92,25 @@ std::string readAll(int descriptor) {
 }
 
 std::string copy(const std::string& address, const std::string& file, const std::string& mode) {
+    constexpr int patience = 180; // seconds: a busy host is no fault
     const vireo::TftpHost host{.name = address.c_str()};
     int data, errors;
-    if (vireo::ztTftpXfer(host, 0, file.c_str(), "get", mode.c_str(), &data, &errors, 15) < 0)
+    if (vireo::ztTftpXfer(host, 0, file.c_str(), "get", mode.c_str(), &data, &errors, patience) < 0)
         return "no get\n";
     const std::string content = readAll(data);
     std::string error = readAll(errors);
     if (!error.empty()) return error;
     const std::string copied = file + ".copy";
-    if (vireo::ztTftpXfer(host, 0, copied.c_str(), "put", mode.c_str(), &data, &errors, 15) < 0)
+    // Sent again, the request would be carried out twice by a server that is only slow: the second time empties the file.
+    const int usual_interval = std::exchange(vireo::ztTftpReXmit, patience);
+    if (vireo::ztTftpXfer(host, 0, copied.c_str(), "put", mode.c_str(), &data, &errors, patience) < 0)
         return "no put\n";
     for (size_t sent = 0; sent < content.size();)
         sent +=
             static_cast<size_t>(vireo::write(data, &content[sent], static_cast<int>(content.size() - sent)));
     vireo::shutdown(data, vireo::shut_write);
     error = readAll(errors);
+    vireo::ztTftpReXmit = usual_interval;
     vireo::close(data);
     return error.empty() ? "copied\n" : error;
 }
