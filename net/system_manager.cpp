@@ -207,7 +207,7 @@ void SystemManager::sysMgrSendManagerCommand() {
     if (commands_.empty() || commands_.front().code == manager_start) storeSession();
     if (commands_.empty()) return sysMgrProcessReqComplete();
     command_.command = commands_.front().code;
-    deadline_ = tick64Get() + uint64_t(answer_time_out_seconds) * sysClkRateGet();
+    deadline_ = tickIn(answer_time_out_seconds);
     state_ = State::waiting;
     dmSetStruct(commands_.front().manager->command_key, &command_, sizeof command_);
 }

@@ -56,7 +56,7 @@ public:
     void run();
 
 private:
-    int64_t now() override { return static_cast<int64_t>(tick64Get()) / sysClkRateGet(); }
+    int64_t now() override { return static_cast<int64_t>(millisecondsNow() / 1000); }
     uint32_t random() override {
         uint32_t value = 0;
         randomBytes(&value, sizeof value);
@@ -83,7 +83,7 @@ private:
         ioctl(arp, capture_filter, &filter);
         ioctl(arp, capture_attach, interface_);
         ipStack().sendArp(interface_, address, false);
-        const uint64_t end = tick64Get() + static_cast<uint64_t>(sysClkRateGet()) / 2;
+        const uint64_t end = tick64Get() + ticksOfMilliseconds(500);
         bool in_use = false;
         Waiter waiter;
         while (!in_use && tick64Get() < end) {

@@ -79,8 +79,7 @@ void StatelessClient::followSettings() {
 void StatelessClient::ask() {
     if (request_.transaction == 0) randomBytes(&request_.transaction, sizeof request_.transaction);
     request_.client = storedAddress(key_ip_address);
-    request_.seconds =
-        static_cast<uint16_t>(std::min<uint64_t>(tick64Get() / static_cast<uint64_t>(sysClkRateGet()), 0xFFFF));
+    request_.seconds = static_cast<uint16_t>(std::min<uint64_t>(millisecondsNow() / 1000, 0xFFFF));
     DhcpWriter message;
     message.addNumber(dhcp_option::message_type, dhcp_inform, 1);
     message.add(dhcp_option::parameter_list, wanted);

@@ -24,7 +24,6 @@ namespace {
 
 constexpr uint16_t client_port = 546, server_port = 547;
 constexpr Ipv6Bytes all_servers = {0xFF, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 2};
-constexpr int milliseconds_of_tick = 1000; // divided by the rate
 
 int openSocket() {
     const int descriptor = socket(family_ipv6, socket_datagram, 0);
@@ -154,7 +153,7 @@ void Dhcpv6Manager::onDuplicate() {
 // ----------------------------------------------------------------------------------------- what the client asks for
 
 int64_t Dhcpv6Manager::now() {
-    return int64_t(tick64Get()) * milliseconds_of_tick / sysClkRateGet();
+    return int64_t(millisecondsNow());
 }
 
 uint32_t Dhcpv6Manager::random() {
@@ -207,7 +206,7 @@ void Dhcpv6Manager::addTo(Waiter& waiter) {
     if (socket_ < 0) return;
     waiter.toRead(socket_);
     if (client_.wakeAt() != Dhcpv6Client::never)
-        waiter.until(uint64_t(client_.wakeAt() * sysClkRateGet() / milliseconds_of_tick + 1));
+        waiter.until(std::max<uint64_t>(ticksOfMilliseconds(uint64_t(client_.wakeAt())), 1)); // 0 is no time
 }
 
 void Dhcpv6Manager::serve(const Waiter& waiter) {

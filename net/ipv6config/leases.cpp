@@ -9,7 +9,7 @@
 namespace vireo {
 
 uint32_t upTimeSeconds() {
-    return uint32_t(tick64Get() / uint64_t(sysClkRateGet()));
+    return uint32_t(millisecondsNow() / 1000);
 }
 
 int32_t secondsLeft(uint32_t lifetime, uint32_t since) {

@@ -1,5 +1,6 @@
 #include "net/tftp/tftp_client.h"
 
+#include "datastore/waiter.h"
 #include "net/ipx/socket.h"
 #include "net/sockets/names.h"
 #include "net/sockets/socket.h"
@@ -57,12 +58,8 @@ static_assert(address_size == sizeof(sockaddr_nw));
 
 // The next packet of the server within that time, whatever it says.
 std::optional<TftpPacket> receive(TftpConnection& connection, std::vector<uint8_t>& bytes, uint64_t until) {
-    while (tick64Get() < until) {
-        const auto ticks = static_cast<int64_t>(until - tick64Get()), rate = int64_t{sysClkRateGet()};
-        const timeval left{ticks / rate, static_cast<int32_t>(ticks % rate * 1'000'000 / rate)};
-        fd_set ready;
-        FD_SET(connection.socket, &ready);
-        if (select(connection.socket + 1, &ready, nullptr, nullptr, &left) <= 0) break;
+    Waiter waiter;
+    while (tick64Get() < until && waiter.isReadable(connection.socket, until)) {
         bytes.resize(1024);
         sockaddr_storage from;
         int from_length = sizeof from;
@@ -92,11 +89,10 @@ int ztTftpSend(TftpConnection& connection, const std::vector<uint8_t>& packet, T
                uint16_t number, std::vector<uint8_t>& bytes, std::span<const uint8_t>* data = nullptr) {
     const int patience = orDefault(ztTftpTimeout, 10),
               interval = std::min(orDefault(ztTftpReXmit, 2), patience);
-    const auto rate = static_cast<uint64_t>(sysClkRateGet());
-    const uint64_t end = tick64Get() + static_cast<uint64_t>(patience) * rate;
+    const uint64_t end = tickIn(static_cast<uint64_t>(patience));
     while (tick64Get() < end) {
         post(connection, packet);
-        const uint64_t again = std::min(end, tick64Get() + static_cast<uint64_t>(std::max(interval, 1)) * rate);
+        const uint64_t again = std::min(end, tickIn(static_cast<uint64_t>(std::max(interval, 1))));
         while (const auto answer = receive(connection, bytes, again)) {
             if (answer->operation == tftp_error)
                 return fail(tftp_server_error + (answer->number <= last_known_error ? answer->number : 0));
