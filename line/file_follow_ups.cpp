@@ -71,14 +71,8 @@ bool tcpTftpTransferFile(const std::string& file, const char* mode) {
 
 // An object of the printer begins with this text; the empty one fits every printer.
 bool printerHas(std::initializer_list<uint32_t> object, std::string_view text) {
-    char value[256] = {};
-    const int length = pmlAccessGet(std::data(object), static_cast<uint32_t>(object.size()), pml_text, value,
-                                    sizeof value, 30'000'000);
-    constexpr int character_set = 2;
-    if (text.empty()) return true;
-    return length > character_set &&
-           std::string_view(value + character_set, static_cast<size_t>(length - character_set))
-               .starts_with(text);
+    const auto value = pmlAccessText(object, 30'000'000);
+    return text.empty() || (value && value->starts_with(text));
 }
 
 template<size_t size>

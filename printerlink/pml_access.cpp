@@ -119,6 +119,16 @@ int pmlAccessGet(const uint32_t* object, uint32_t count, uint8_t, void* buffer, 
     return copyValue(reply, buffer, size);
 }
 
+std::optional<std::string> pmlAccessText(std::span<const uint32_t> object, uint32_t time_out) {
+    constexpr int character_set = 2;
+    char text[longest_pml_value];
+    const int length = pmlAccessGet(object.data(), static_cast<uint32_t>(object.size()), pml_text, text,
+                                    sizeof text, time_out);
+    if (length < 0) return std::nullopt;
+    if (length <= character_set) return "";
+    return std::string(text + character_set, strnlen(text + character_set, size_t(length - character_set)));
+}
+
 int pmlAccessNext(uint32_t* object, uint32_t* count, uint8_t* type, void* buffer, int size, uint32_t time_out,
                   int) {
     PmlMessage request, reply;

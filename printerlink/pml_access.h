@@ -3,15 +3,16 @@
 // Asks the printer about its management objects, one at a time:
 //
 //     static constexpr uint32_t serial_number[] = {1, 1, 3, 3};
-//     char text[20];
-//     int length = pmlAccessGet(serial_number, 4, pml_text, text, sizeof text, 15'000'000);
+//     const std::string serial = pmlAccessText(serial_number, 15'000'000).value_or("");
 //
-// Texts come with the two bytes of their character set in front. Each call waits for its turn, since the
-// printer answers one request after the other. Time-outs are in microseconds.
+// Each call waits for its turn, since the printer answers one request after the other. Time-outs are in microseconds.
 
 #include "printerlink/pml.h"
 
 #include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
 
 namespace vireo {
 
@@ -22,7 +23,10 @@ inline constexpr int cPmlObjNotFound = -3; // the printer has no such object
 
 inline constexpr int pml_value_too_long = -2; // a result: the value does not fit the buffer
 
-// The value's length. `flag` is not used.
+// Nothing when the printer does not say it.
+std::optional<std::string> pmlAccessText(std::span<const uint32_t> object, uint32_t time_out);
+
+// The value's length. Texts have the two bytes of their character set in front. `flag` is not used.
 int pmlAccessGet(const uint32_t* object, uint32_t count, uint8_t type, void* buffer, int size,
                  uint32_t time_out, int flag = 0);
 

@@ -15,13 +15,9 @@ namespace {
 
 constexpr uint32_t serial_number_object[] = {1, 1, 3, 3};
 constexpr uint32_t patience = 30'000'000; // microseconds
-constexpr int character_set_length = 2;   // in front of the text
 
 std::string serialNumber() {
-    char text[20];
-    const int length = pmlAccessGet(serial_number_object, 4, pml_text, text, sizeof text, patience);
-    if (length <= character_set_length) return "";
-    std::string serial(text + character_set_length, text + length);
+    std::string serial = pmlAccessText(serial_number_object, patience).value_or("");
     std::erase_if(serial, [](unsigned char c) { return !std::isalnum(c); });
     return serial;
 }

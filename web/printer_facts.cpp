@@ -27,16 +27,6 @@ constexpr uint32_t serial_number[] = {1, 1, 3, 3}, pages_printed[] = {2, 10, 2, 
                    supply_name[] = {2, 11, 1, 1, 6, 1, 1};
 
 template<size_t count>
-std::string askText(const uint32_t (&object)[count]) {
-    char text[128];
-    constexpr int character_set = 2;
-    const int length = pmlAccessGet(object, count, pml_text, text, sizeof text, patience);
-    return length > character_set
-               ? std::string(text + character_set, static_cast<size_t>(length - character_set))
-               : "";
-}
-
-template<size_t count>
 int64_t askNumber(const uint32_t (&object)[count], int64_t unknown) {
     int32_t number = 0;
     return pmlAccessGet(object, count, pml_integer, &number, sizeof number, patience) == sizeof number
@@ -50,8 +40,8 @@ void ask() {
     uint8_t errors[4] = {};
     if (pmlAccessGet(error_state, std::size(error_state), pml_binary, errors, sizeof errors, patience) > 0)
         facts.errors = errors[0];
-    facts.serial_number = askText(serial_number);
-    facts.supply_name = askText(supply_name);
+    facts.serial_number = pmlAccessText(serial_number, patience).value_or("");
+    facts.supply_name = pmlAccessText(supply_name, patience).value_or("");
     facts.supply_level = static_cast<int>(askNumber(supply_level, -2));
     facts.pages = askNumber(pages_printed, -1);
     if (facts.pages >= 0) facts.pages += askNumber(pages_of_engine, 0);

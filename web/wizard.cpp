@@ -15,7 +15,7 @@ using namespace http;
 
 namespace {
 
-constexpr int patience = 120; // seconds without a button pressed, after which others may begin
+constexpr uint64_t patience = 120; // seconds without a button pressed, after which others may begin
 
 struct Wizard {
     WizardKind kind = WizardKind::none;
@@ -89,7 +89,7 @@ void noteStep(EwsContext* context) {
 } // namespace
 
 bool startWizard(EwsContext* context, WizardKind kind) {
-    const uint64_t quiet_since = wizard.last_activity + static_cast<uint64_t>(patience * sysClkRateGet());
+    const uint64_t quiet_since = wizard.last_activity + ticksOf(patience);
     if (wizard.number && !isOwnersBrowser(context) && tick64Get() < quiet_since) return false;
     uint32_t number = 0;
     while (number == 0 || number == wizard.number)

@@ -12,10 +12,10 @@ namespace vireo {
 
 static constexpr std::string_view role_names[] = {"Default", "ServiceAdmin", "Admin",
                                                   "Guest",   "Monitor",      "Other"};
-static constexpr int longest_session = 300, longest_silence = 10; // seconds
+static constexpr uint64_t longest_session = 300, longest_silence = 10; // seconds
 
-static bool isPast(uint64_t start, int seconds) {
-    return tick64Get() - start >= static_cast<uint64_t>(seconds * sysClkRateGet());
+static bool isPast(uint64_t start, uint64_t seconds) {
+    return tick64Get() - start >= ticksOf(seconds);
 }
 
 std::string_view roleName(uint32_t role) {

@@ -15,14 +15,9 @@ namespace {
 
 constexpr uint32_t model_number[] = {1, 1, 3, 1}, serial_number[] = {1, 1, 3, 3}, firmware[] = {1, 1, 3, 6};
 
-std::string askPrinter(const uint32_t (&object)[4], const char* otherwise, size_t longest) {
+std::string askPrinter(std::span<const uint32_t> object, const char* otherwise, size_t longest) {
     constexpr uint32_t patience = 10'000'000;
-    constexpr int set_of_characters = 2;
-    char text[128] = "";
-    const int length = pmlAccessGet(object, 4, pml_text, text, sizeof text - 1, patience);
-    if (length < set_of_characters) return otherwise;
-    const std::string value(text + set_of_characters, static_cast<size_t>(length - set_of_characters));
-    return value.substr(0, std::min(longest, value.find('\0')));
+    return pmlAccessText(object, patience).value_or(otherwise).substr(0, longest);
 }
 
 Element value(const char* name, std::string text) {
