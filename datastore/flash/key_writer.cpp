@@ -66,8 +66,9 @@ int KeyWriter::shutdown() {
     if (task_ < 0) return 0;
     shutdown_ = true;
     semGive(wake_);
-    task_ = -1;
-    return waitForEnd() && !hasToSave() ? 0 : -1;
+    const bool has_ended = waitForEnd();
+    semGive(ended_); // for whoever switches off at the same time, or asks again
+    return has_ended && !hasToSave() ? 0 : -1;
 }
 
 // The flash may take as long as it wants: on a busy host, whose clock runs on, that can be minutes of the card's time. But a task

@@ -68,7 +68,13 @@ TEST_F(Persistence, AnOrderlyEndWaitsForASlowFlash) {
         dmKeepUint32(number, 1);
         dmSetUint32(number, 2);
         flash.ticks_for_file = 300 * second;
+        // Somebody restarts the card, and somebody switches it off.
+        taskSpawn("restart", 70, 0, 0, +[] { EXPECT_EQ(dmFileOpsShutdown(), 0); });
+        taskDelay(1);
+        const uint64_t begin = tick64Get();
         EXPECT_EQ(dmFileOpsShutdown(), 0);
+        EXPECT_GE(tick64Get(), begin + 299 * second);
+        taskDelay(1);
     }
     const auto start = started();
     dmKeepUint32(number, 1);
