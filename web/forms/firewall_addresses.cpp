@@ -150,6 +150,21 @@ int faultOf(const PmIpId& addresses) {
                                          : text_firewall_bad_address;
 }
 
+bool isEverybody(const Form& form, const Side& side) {
+    return form.*side.way.slot == side.predefined && form.*side.list.slot == all_addresses;
+}
+
+// A template pairs addresses of one IP version, so everybody beside an address is everybody of its version. Everybody beside everybody
+// would be two pairs: that template is there already.
+bool pairSides(const Form& form, PmIdPolicy& record) {
+    if (isEverybody(form, local) && isEverybody(form, remote)) return false;
+    const auto fits = [&] { return validatePmIdPolicy(key_address_templates, &record) == 0; };
+    for (const Side* side : {&local, &remote})
+        if (isEverybody(form, *side) && !fits())
+            record.*side->addresses = addressTemplate(all_ipv6).*side->addresses;
+    return fits();
+}
+
 PmIdPolicy typedTemplate(EwsContext* context, const Form& form) {
     PmIdPolicy record = freeAddressTemplate();
     record.word = pm_user_defined;
@@ -160,7 +175,7 @@ PmIdPolicy typedTemplate(EwsContext* context, const Form& form) {
         if (const int fault = faultOf(record.*side->addresses))
             refuse(context, side->refused, side->label, ztwebGetNlsStr(context, fault));
     }
-    if (!hasRefusals(context) && validatePmIdPolicy(key_address_templates, &record) != 0)
+    if (!hasRefusals(context) && !pairSides(form, record))
         refuse(context, remote.refused, remote.label, ztwebGetNlsStr(context, text_firewall_bad_pair));
     return record;
 }
