@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <fcntl.h>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <linux/if_packet.h>
 #include <net/if.h>
@@ -41,10 +42,12 @@ void bringUp(const char* interface) {
     close(control);
 }
 
-// Where the rights suffice the test gets a network of its own, so that no other program disturbs it. Threads that are
-// made from here on share it.
+// Where the host lets it, the test gets a network of its own, so that no other program disturbs it. Threads that are made from
+// here on share it. There an ordinary user is root, and so are the programs that he starts.
 bool leaveTheHostsNetwork() {
-    if (unshare(CLONE_NEWNET) != 0) return false;
+    const uid_t user = getuid();
+    if (unshare(user == 0 ? CLONE_NEWNET : CLONE_NEWUSER | CLONE_NEWNET) != 0) return false;
+    if (user != 0) std::ofstream("/proc/self/uid_map") << "0 " << user << " 1";
     bringUp("lo");
     return true;
 }
