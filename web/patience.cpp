@@ -43,15 +43,17 @@ uint64_t Patience::end(Awaited awaited, uint32_t usual_seconds) const {
                                                                   : usual_seconds);
 }
 
+// Half a second: what he has sent by then may still be on its way.
 uint64_t Patience::letsOthersByAt(Awaited awaited) const {
+    const uint64_t a_moment = ticksOf(1) / 2;
     switch (awaited) {
     case Awaited::card:
     case Awaited::printer_pages:
         return 0;
-    case Awaited::request: // he loses nothing
-        return without_request_since_;
+    case Awaited::request: // bytes of its head move nothing on
+        return without_request_since_ + a_moment;
     default:
-        return slow_since_ + ticksOf(1) / 2;
+        return slow_since_ + a_moment;
     }
 }
 

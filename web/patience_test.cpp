@@ -50,12 +50,16 @@ TEST(Patience, OnlyFilesAndJobsHaveTheirTimeAgain) {
         << "the next request is another one";
 }
 
-TEST(Patience, WhoIsIdleLetsOthersByAtOnceAndWhoIsSlowSoonAfter) {
+TEST(Patience, WhoIsIdleOrSlowLetsOthersByAfterAMoment) {
+    const uint64_t a_moment = ticksOf(1) / 2, connected = tick64Get();
     Patience client;
+    EXPECT_EQ(client.letsOthersByAt(Awaited::request), connected + a_moment)
+        << "his first request is on its way";
     pass(1);
-    client.received(Awaited::request, 1); // a byte of a head makes nobody busy
-    EXPECT_LT(client.letsOthersByAt(Awaited::request), tick64Get());
-    EXPECT_EQ(client.letsOthersByAt(Awaited::client), tick64Get() + ticksOf(1) / 2);
+    client.received(Awaited::request, 1);
+    EXPECT_EQ(client.letsOthersByAt(Awaited::request), connected + a_moment)
+        << "a byte of a head makes nobody busy";
+    EXPECT_EQ(client.letsOthersByAt(Awaited::client), tick64Get() + a_moment);
     for (const Awaited others : {Awaited::card, Awaited::printer_pages})
         EXPECT_EQ(client.letsOthersByAt(others), 0u);
 }
