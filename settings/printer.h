@@ -41,6 +41,7 @@ inline constexpr Key key_printer_needs_attention = 0x080B0008, key_printer_needs
                      key_printer_waits = 0x080B0010, key_printer_warms_up = 0x080B0011,
                      key_printer_door_open = 0x080B0012, key_printer_prints = 0x080B0013,
                      key_printer_output_full = 0x080B0014, key_printer_low_power = 0x080B0015;
+inline constexpr uint32_t toner_is_low = 1, toner_is_out = 2; // or more than that
 
 inline constexpr Key key_status_text = 0x180B0016; // what its front panel shows
 inline constexpr Key key_job_name = 0x180B0017, key_job_source = 0x180B0018, key_job_status = 0x180B0019;

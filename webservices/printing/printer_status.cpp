@@ -38,7 +38,6 @@ struct Trouble {
     const char *condition = "", *group = "", *component = "", *severity = "";
 };
 constexpr char critical[] = "Critical", warning[] = "Warning";
-constexpr uint32_t toner_low = 1;
 constexpr Trouble troubles[] = {
     {key_printer_not_ready, 0, 1, "Idle", "Paused"},
     {key_printer_warms_up, 0, 3, "Idle", "None"},
@@ -57,7 +56,7 @@ constexpr Trouble troubles[] = {
     {key_printer_paper_jam, 0, 6, "Stopped", "MediaJam", 5, "Jam", "MediaPath", "Paper/Media Jam", critical},
     {key_printer_page_punt, 0, 6, "Busy", "AttentionRequired", 5, "Unknown", "PrintService", "Print Overrun",
      critical},
-    {key_printer_toner_low, toner_low, 2, "Idle", "MarkerSupplyLow", 2, "ConsumableLow", "Consumable",
+    {key_printer_toner_low, toner_is_low, 2, "Idle", "MarkerSupplyLow", 2, "ConsumableLow", "Consumable",
      "Low Ink/Toner", warning},
     {key_printer_toner_low, 0, 6, "Stopped", "MarkerSupplyEmpty", 5, "ConsumableEmpty", "Consumable",
      "Out of Ink/Toner", critical},
