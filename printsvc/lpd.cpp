@@ -33,13 +33,12 @@ constexpr SettingFacts settings[] = {
     {.key = key_lpd_exit},
 };
 
-constexpr Key followed[] = {key_printer_needs_intervention, key_printer_warms_up, key_idle_timeout};
 constexpr ServiceFacts facts{.ports = {.name = "LPD", .own = {515}, .category = pm_print_service},
                              .ipv4_id = 0x700,
                              .enabled = key_lpd_enabled,
                              .exit = key_lpd_exit,
                              .prints = true,
-                             .follows = followed};
+                             .follows = ClientSilence::followed};
 
 // The words of a command: its queue and what follows.
 std::vector<std::string> wordsOf(std::string_view line) {

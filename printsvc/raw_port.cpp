@@ -41,10 +41,9 @@ constexpr SettingFacts settings[] = {
      .cold_resets = true},
 };
 
-constexpr Key followed[] = {key_raw_port_reset,          key_printer_needs_intervention,
-                            key_printer_warms_up,        key_extra_port,
-                            key_extra_port_count,        key_idle_timeout,
-                            key_multiple_tcp_connections};
+constexpr Key followed[] = {key_raw_port_reset,           key_extra_port,    key_extra_port_count,
+                            key_multiple_tcp_connections, key_idle_timeout,  key_printer_needs_intervention,
+                            key_printer_warms_up,         key_printer_prints}; // as `ClientSilence` wants it
 constexpr UsedPorts portOf(int number) {
     return {.name = "P9100", .own = {static_cast<uint32_t>(number)}, .category = pm_print_service};
 }

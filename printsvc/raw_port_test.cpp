@@ -225,7 +225,7 @@ TEST_F(RawPort, DoesNotWaitForSilentClients) {
         {"silent in mid-job", false, nullptr, nullptr, 60},
         {"waits for the printer's word", true, "hold ends", "release", 120},
         {"while there is no paper", false, "paper out", "paper in", 0},
-        {"while the printer takes no data", true, "hold data", "release", 0},
+        {"while the printer takes no data", false, "hold data", "release", 0},
     };
     dmSetUint32(key_idle_timeout, 60);
     for (const auto& c : cases) {
@@ -252,9 +252,12 @@ TEST_F(RawPort, DoesNotWaitForSilentClients) {
             EXPECT_FALSE(client.ended());
         }
         if (c.remedy) printer_->command(c.remedy);
-        seconds(70);
+        seconds(55);
+        EXPECT_NE(client.ended(), c.goes_after == 0) << "his time begins anew";
+        seconds(15);
+        EXPECT_TRUE(client.ended());
     }
-    EXPECT_EQ(count(count_idle), 3u) << "the one without paper went silent when the paper was there";
+    EXPECT_EQ(count(count_idle), 4u);
     dmSetUint32(key_idle_timeout, 0);
     TestClient patient;
     patient.send("x");
