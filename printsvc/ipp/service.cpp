@@ -46,8 +46,8 @@ private:
 
 void IppApp::run() {
     const int doorbell = openDoorbell();
-    Waiter waiter{key_link_state, key_printer_needs_intervention, key_printer_warms_up, key_printer_prints,
-                  key_protocol_level};
+    Waiter waiter{key_link_state, key_protocol_level};
+    waiter.follow(ClientSilence::followed);
     for (;;) {
         waiter.toRead(doorbell);
         for (const auto& job : printer_.jobs())
