@@ -160,7 +160,7 @@ void FtpSession::receiveFirmware(int device) {
     std::vector<char> buffer(piece);
     uint64_t last_data = tick64Get();
     for (;;) {
-        const uint64_t seconds = key_idle_timeout.get(), end = seconds ? last_data + ticksOf(seconds) : 0;
+        const uint64_t end = idleEnd(last_data);
         waiter_.toRead(data_.descriptor());
         awaitCommands();
         waiter_.until(end);
