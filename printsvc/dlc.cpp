@@ -150,7 +150,6 @@ void DlcPrint::serveJob(const Waiter& waiter) {
 void DlcPrint::checkSilence() {
     const uint64_t end = silence_.end();
     if (host_ended_ || !end || tick64Get() < end) return;
-    if (!job_.takesData()) return silence_.restart(); // it is not him who is slow
     abort(reason_idle);
 }
 
@@ -214,10 +213,10 @@ void DlcPrint::showState() const {
 
 void DlcPrint::run() {
     control_ = socket(family_llc, socket_stream, 0);
-    Waiter waiter{key_llc_state,         key_llc_protocol,     key_link_state,
-                  key_port_driver_state, key_printer_class,    key_llc_strict,
-                  key_mac_address,       key_driver_restarts,  key_shutdown_applications,
-                  key_idle_timeout,      key_printer_warms_up, key_printer_needs_intervention};
+    Waiter waiter{key_llc_state,         key_llc_protocol,    key_link_state,
+                  key_port_driver_state, key_printer_class,   key_llc_strict,
+                  key_mac_address,       key_driver_restarts, key_shutdown_applications};
+    waiter.follow(ClientSilence::followed);
     setStrict(key_llc_strict.get());
     followConditions();
     for (;;) {
@@ -231,7 +230,7 @@ void DlcPrint::run() {
             job_.addTo(waiter);
         }
         waiter.wait();
-        silence_.watchPrinter();
+        silence_.watchPrinter(job_);
         if (listener_ >= 0 && waiter.canRead(listener_)) {
             accept();
         } else if (host_ >= 0) {
