@@ -55,7 +55,8 @@ void refuse(http::EwsContext* context, std::string_view control, int label, std:
 bool hasRefusals(http::EwsContext* context);
 void keepTyped(http::EwsContext* context); // for a page that comes back without a refusal
 
-// In pages, behind a control: {{if refusal(ctx, "HostName")}}<strong class="bad">{{=refusal(ctx, "HostName")}}</strong>{{end}}
+// In pages, behind a control, which is then marked as invalid and described by it:
+// {{if refusal(ctx, "HostName")}}<strong class="bad" id="HostName-hint">{{=refusal(ctx, "HostName")}}</strong>{{end}}
 std::string refusal(http::EwsContext* context, std::string_view control);
 
 // The result page, whose button leads to `next`. With the lines that were added, if any, behind the first.
