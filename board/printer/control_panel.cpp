@@ -1,6 +1,7 @@
 #include "board/printer/control_panel.h"
 
 #include <algorithm>
+#include <cctype>
 #include <charconv>
 
 namespace printer {
@@ -224,7 +225,7 @@ bool ControlPanel::typed(char byte) {
         accept(now().type == "user" ? "value=\"" + typing_ + "\"" : "value=" + typing_);
     } else if (byte == backspace || byte == rubout) {
         if (!typing_.empty()) typing_.pop_back();
-    } else if (byte >= ' ') {
+    } else if (std::isprint(uint8_t(byte))) {
         typing_ += byte;
     }
     return true;
