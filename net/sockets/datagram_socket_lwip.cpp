@@ -90,12 +90,12 @@ void DatagramSocket::close() {
     queue_.clear();
     queued_ = 0;
     while (!groups_.empty())
-        changeMembership(groups_.back().interface, ip_addr_t(groups_.back().group), false);
+        changeMembership(groups_.back().interface, groups_.back().group, false);
 }
 
 // --------------------------------------------------------------------------------------------------- multicast
 
-int DatagramSocket::changeMembership(netif* interface, const ip_addr_t& group, bool join) {
+int DatagramSocket::changeMembership(netif* interface, ip_addr_t group, bool join) {
     if (!interface) return -error_address_not_available;
     const bool is_group =
         IP_IS_V4_VAL(group) ? ip4_addr_ismulticast(ip_2_ip4(&group)) : ip6_addr_ismulticast(ip_2_ip6(&group));

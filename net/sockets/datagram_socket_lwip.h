@@ -46,7 +46,7 @@ private:
     std::vector<Membership> groups_;
     bool tell_destination_ = false;
 
-    int changeMembership(netif* interface, const ip_addr_t& group, bool join);
+    int changeMembership(netif* interface, ip_addr_t group, bool join);
     int chooseInterface(netif* interface);
 };
 
