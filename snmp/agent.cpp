@@ -217,9 +217,10 @@ void Agent::receive(const Port& port) {
 
 // A manager who asks faster than we answer would stop all tasks that come behind this one: pages, telnet and printing.
 void Agent::letOthersWork() {
-    constexpr uint64_t longest_work = 4; // ticks without a pause
-    if (tick64Get() - rested_at_ < longest_work) return;
-    taskDelay(1);
+    constexpr uint64_t share = 4; // so many ticks of work are worth one of rest
+    const uint64_t worked = tick64Get() - rested_at_;
+    if (worked < share) return;
+    taskDelay(int(worked / share));
     rested_at_ = tick64Get();
 }
 
