@@ -1,7 +1,7 @@
 #pragma once
 
 // How long the web server waits for a client, and when he makes room for the next one while all places are taken. What his connection
-// waits for decides. Times are ticks, and 0 is no time at all, as for a `Waiter`. Print services know another rule: `ClientSilence`
+// waits for decides. Times are ticks, and 0 means never, as for a `Waiter`. Print services know another rule: `ClientSilence`
 // (printsvc/print_client.h).
 
 #include <cstddef>

@@ -95,8 +95,8 @@ void AddressSearch::begin() {
     if (plan == std::end(plans)) return;
 
     if (method == method_none || method == method_default_ip) tcpAppArpPingStartC();
-    const bool is_alone = !key_bootp_enabled.get() && !key_rarp_enabled.get();
-    dhcp_.beginAfter(is_alone ? std::min(plan->dhcp, 1u) : plan->dhcp);
+    const bool gives_others_time = key_bootp_enabled.get() || key_rarp_enabled.get();
+    dhcp_.beginAfter(gives_others_time || plan->dhcp == 0 ? plan->dhcp : 1);
     bootp_.beginAfter(plan->bootp);
     rarp_.beginAfter(0);
     planFallback(method);
@@ -127,8 +127,7 @@ void AddressSearch::end(TmSession session) {
     rarp_.end();
     tcpAppArpPingStopC();
     fallback_.cancel();
-    const bool keeps_auto_ip = method == method_auto_ip || in_effect == method_auto_ip;
-    tcpDefaultIPStop(keeps_auto_ip ? fallback_by_sense : fallback_auto_ip);
+    tcpDefaultIPStop(method == method_auto_ip || in_effect == method_auto_ip);
     if (method != method_dhcp) askOnFallback(isFallback(method) && values.word(key_default_ip_dhcp));
 }
 

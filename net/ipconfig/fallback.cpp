@@ -44,11 +44,10 @@ int tcpDefaultIPStart(int mode) {
     return 0;
 }
 
-int tcpDefaultIPStop(int mode) {
+void tcpDefaultIPStop(bool keeps_auto_ip) {
     // The network is judged once; the choice stays in the setting.
     if (key_default_ip_sensing.get()) dmSetUint32(key_default_ip_sensing, 0);
-    if (mode == fallback_auto_ip) tcpAutoIPStop();
-    return 0;
+    if (!keeps_auto_ip) tcpAutoIPStop();
 }
 
 } // namespace vireo

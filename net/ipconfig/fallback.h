@@ -12,7 +12,7 @@ inline constexpr int fallback_by_sense = 3; // decide by what was heard, or by t
 
 void tcpDefaultIPStartSense();
 int tcpDefaultIPStart(int mode); // 0, or -1
-int tcpDefaultIPStop(int mode);
+void tcpDefaultIPStop(bool keeps_auto_ip);
 inline constexpr uint32_t static_default_address = 192 | 192u << 24; // 192.0.0.192
 void tcpDefaultStaticIPConfigure();
 

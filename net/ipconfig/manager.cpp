@@ -57,8 +57,8 @@ public:
 
 private:
     enum class State {
-        waits,    // for a link, and for IPv4 to be switched on: nobody can be asked for an address
-        searches, // until one of the methods, or a person, commits an address
+        waits, // for a link, and for IPv4 to be switched on: nobody can be asked for an address
+        searches, // until one of the methods, or a person, commits an address. Or it will, when the present change is over
         has_address // until somebody commits another one or none, IPv4 is switched off, or the hardware address changes
     };
     void searchOrWait();
