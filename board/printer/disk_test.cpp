@@ -10,8 +10,16 @@ TEST(Disk, ThatStandsStillKeepsNobodyWaiting) {
     std::binary_semaphore moves(0);
     int late_results = 0;
     Disk disk([&] { ++late_results; });
-    EXPECT_EQ(disk.begin([] { return false; })->result, false);
-    EXPECT_EQ(late_results, 0) << "a quick one needs no call";
+    const auto isQuick = [&] { // though not always, on a busy host
+        late_results = 0;
+        const Disk::WritePtr write = disk.begin([] { return false; });
+        disk.finish([] { return true; });
+        EXPECT_EQ(write->result, false);
+        EXPECT_EQ(late_results, write->is_late ? 1 : 0) << "a quick one needs no call";
+        return !write->is_late;
+    };
+    while (!isQuick())
+        ;
 
     const Disk::WritePtr write = disk.begin([&] { return moves.acquire(), true; });
     EXPECT_FALSE(write->result) << "and we go on";
