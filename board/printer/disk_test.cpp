@@ -13,10 +13,11 @@ TEST(Disk, ThatStandsStillKeepsNobodyWaiting) {
     const auto isQuick = [&] { // though not always, on a busy host
         late_results = 0;
         const Disk::WritePtr write = disk.begin([] { return false; });
+        const bool is_quick = write->result.has_value();
         disk.finish([] { return true; });
         EXPECT_EQ(write->result, false);
-        EXPECT_EQ(late_results, write->is_late ? 1 : 0) << "a quick one needs no call";
-        return !write->is_late;
+        EXPECT_EQ(late_results, is_quick ? 0 : 1) << "a quick one needs no call";
+        return is_quick;
     };
     while (!isQuick())
         ;
