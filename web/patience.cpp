@@ -33,6 +33,7 @@ void Patience::requestEnds() {
     without_request_since_ = tick64Get();
     takes_time_ = false;
     limit_ = 0;
+    has_asked_ = true;
 }
 
 uint64_t Patience::end(Awaited awaited, uint32_t usual_seconds) const {
@@ -50,8 +51,9 @@ uint64_t Patience::letsOthersByAt(Awaited awaited) const {
     case Awaited::card:
     case Awaited::printer_pages:
         return 0;
-    case Awaited::request: // bytes of its head move nothing on
-        return without_request_since_ + a_moment;
+    case Awaited::
+        request: // bytes of its head move nothing on. A spare connection goes at once: its browser opens another
+        return without_request_since_ + (has_asked_ ? 0 : a_moment);
     default:
         return slow_since_ + a_moment;
     }

@@ -40,7 +40,7 @@ private:
     uint64_t without_request_since_;
     uint64_t slow_since_; // what he does moves it on
     uint32_t limit_ = 0;  // seconds; 0: the usual ones
-    bool takes_time_ = false;
+    bool takes_time_ = false, has_asked_ = false;
 };
 
 } // namespace vireo

@@ -62,6 +62,8 @@ TEST(Patience, WhoIsIdleOrSlowLetsOthersByAfterAMoment) {
     EXPECT_EQ(client.letsOthersByAt(Awaited::client), tick64Get() + a_moment);
     for (const Awaited others : {Awaited::card, Awaited::printer_pages})
         EXPECT_EQ(client.letsOthersByAt(others), 0u);
+    client.requestEnds();
+    EXPECT_EQ(client.letsOthersByAt(Awaited::request), tick64Get()) << "now it is a spare connection";
 }
 
 } // namespace vireo

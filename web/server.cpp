@@ -234,8 +234,17 @@ void WebServer::serve() {
     for (size_t i = 0; i < connections_.size(); ++i)
         serve(*connections_[i]);
     removeEnded();
-    for (const auto& [port, listener] : listeners_)
-        if (listener >= 0 && waiter_.canRead(listener)) acceptFrom(port, listener);
+    acceptClients();
+}
+
+// The ports take turns: a crowd at one of them shuts none of the others.
+void WebServer::acceptClients() {
+    auto next = listeners_.upper_bound(last_accepted_);
+    for (size_t i = 0; i < listeners_.size(); ++i, ++next) {
+        if (next == listeners_.end()) next = listeners_.begin();
+        const auto& [port, listener] = *next;
+        if (listener >= 0 && waiter_.canRead(listener) && makeRoom()) acceptFrom(port, listener);
+    }
 }
 
 void WebServer::serve(EwaNetHandle& connection) {
@@ -277,9 +286,9 @@ bool WebServer::makeRoom() {
 }
 
 void WebServer::acceptFrom(uint16_t port, int listener) {
-    if (!makeRoom()) return;
     const int socket = accept(listener, nullptr, nullptr);
     if (socket < 0) return;
+    last_accepted_ = port;
     setNonBlocking(socket);
     setsockopt(socket, tcp_option::level, tcp_option::no_delay, 1);
     connections_.push_back(std::make_unique<EwaNetHandle>(socket, port, contextOf(port)));
