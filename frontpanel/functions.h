@@ -42,6 +42,7 @@ int stageLeaseCommand(MenuContext& context, const MenuRow&, const MenuValue& val
 // A prefix that a router announces, as the beginning of the address. Only who asks for it on the console gets this entry.
 bool prefixListIsVisible();
 std::span<const MenuChoice> announcedPrefixes();
+ReadRow readPrefix;
 WriteRow choosePrefix;
 std::string chosenPrefix(); // "" when none was chosen since the last address
 int chosenPrefixLength();
