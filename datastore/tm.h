@@ -87,6 +87,10 @@ int tmGet(TmSession session, tmSessionObject_t* object); // the length; staged v
 // These end the session, whatever they return. `result` gets 2 when the commit was handed to the system
 // manager, which restarts the network with the new values and ends the session then.
 inline constexpr int tm_reconfiguring = 2;
+// When the values do not go together, `result` is the number of a text that says why, for people (texts/texts.h).
+constexpr int reasonOf(int result) {
+    return result > 0xFF && result <= 0xFFFF ? result : 0;
+}
 [[nodiscard]] int tmCommit(TmSession session, int* result);
 int tmAbort(TmSession session);
 int tmDestroySession(TmSession session, int* error);
@@ -155,7 +159,7 @@ struct tmObjectRegistration_t {
 // it out.
 enum TmEvent : uint32_t { tm_session_opened = 1, tm_session_commits = 2 };
 struct tmManagerRegistration_t {
-    int (*commitCheck)(TmSession, int* result) = nullptr; // a negative answer vetoes
+    int (*commitCheck)(TmSession, int* result) = nullptr; // a negative answer vetoes; `result` may tell why
     void (*sessionEvent)(TmSession, uint32_t event, int* result) = nullptr;
     uint32_t eventMask = 0; // of TmEvent
 };

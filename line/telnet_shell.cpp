@@ -8,6 +8,7 @@
 #include "settings/addresses.h"
 #include "settings/names.h"
 #include "settings/snmp.h"
+#include "texts/texts.h"
 
 #include <algorithm>
 #include <utility>
@@ -91,17 +92,19 @@ int TcpTelnet::tcpTelnetSave() {
                         "Then you may move the peripheral to another LAN\n"
                         "*** TCP parameters have been initialized to factory defaults ***\n");
     taskDelay(sysClkRateGet() / 2);
-    int result = -1;
+    int result = -1, detail = 0;
     if (has_changes) {
         if (ipv4_peer_) values.set(key_last_config_ip, ipv4_peer_);
-        int detail = 0;
         const int answer = commitLines(line_, &detail);
         result = answer < 0 ? answer : detail == tm_reconfiguring ? tm_reconfiguring : 0;
         configurator_ = 0;
         changed_ = false;
         if (result == tm_reconfiguring) reconfigures_ = true;
     }
-    if (result < 0) terminal_.print("\n Failed to save parameters, make sure interdependencies are resolved\n");
+    if (result < 0) {
+        terminal_.print("\n Failed to save parameters, make sure interdependencies are resolved\n");
+        if (const int reason = reasonOf(detail)) terminal_.print(" " + nlsGetString(reason) + "\n");
+    }
     line_.security_changed = false;
     return result;
 }

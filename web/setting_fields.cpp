@@ -145,6 +145,11 @@ void refuseField(http::EwsContext* context, const FieldFacts& field, int error, 
            reason ? hint(context, reason, field.key) : ztwebGetNlsStr(context, text_web_cannot_be));
 }
 
+std::string whyNot(http::EwsContext* context, int result) {
+    const int reason = reasonOf(result);
+    return ztwebGetNlsStr(context, reason ? reason : text_web_try_again);
+}
+
 void tellRestStays(http::EwsContext* context, int label) {
     addResult(context, Outcome::warn, ztwebGetNlsStr(context, label),
               ztwebGetNlsStr(context, text_web_rest_stays));
@@ -176,9 +181,9 @@ const char* changeSettings(http::EwsContext* context, const char* page,
     stage(session);
     if (hasRefusals(context)) return page;
     const bool is_staged = session.refusal() == 0 || session.refusal() == tm_precedence;
-    if (!is_staged || session.commit() != 0) {
-        addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_not_committed),
-                  ztwebGetNlsStr(context, text_web_try_again));
+    int why = 0;
+    if (!is_staged || session.commit(&why) != 0) {
+        addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_not_committed), whyNot(context, why));
         return answerResult(context, page);
     }
     return answerApplied(context, page);

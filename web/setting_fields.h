@@ -81,6 +81,9 @@ enum class IfOwned { stays, refuses_page };
 void refuseField(http::EwsContext* context, const FieldFacts& field, int error, std::string_view text = "",
                  IfOwned owned = IfOwned::stays);
 
+// What is said of a commit that was refused with this `result`: the reason, or to try again.
+std::string whyNot(http::EwsContext* context, int result);
+
 // Says that what was typed beside a switch that is off was not taken.
 void tellRestStays(http::EwsContext* context, int label);
 

@@ -9,6 +9,7 @@
 #include "security/dot1x/dot1x.h"
 #include "security/sec_utils.h"
 #include "settings/names.h"
+#include "texts/texts.h"
 
 #include <cstring>
 
@@ -114,24 +115,26 @@ bool changesSomething(Staged& staged) {
     return false;
 }
 
-// Why the settings cannot work; 0 when they can.
-uint32_t obstacle(Staged& staged) {
+// Why the settings cannot work, as a text; 0 when they can.
+int obstacle(Staged& staged) {
     if (!staged.values.word(key_dot1x_enabled)) return 0;
     const uint32_t methods = staged.values.word(key_eap_methods);
     const bool has_user = staged.isSet(key_dot1x_user), has_password = staged.isSet(key_dot1x_password);
-    if ((methods & (eap_tls_bit | eap_peap_bit)) == 0) return has_user || has_password ? 0x0327000D : 0;
-    if (!has_user) return 0x03270023;
-    if (methods & eap_tls_bit && secUtils_verifyItemExists(key_device_certificate) != 1) return 0x03270026;
-    if (secUtils_verifyItemExists(key_trusted_ca) != 1) return 0x03270027;
-    return methods & eap_peap_bit && !has_password ? 0x03270034 : 0;
+    if ((methods & (eap_tls_bit | eap_peap_bit)) == 0)
+        return has_user || has_password ? text_dot1x_no_method : 0;
+    if (!has_user) return text_dot1x_no_user;
+    if (methods & eap_tls_bit && secUtils_verifyItemExists(key_device_certificate) != 1)
+        return text_dot1x_no_certificate;
+    if (secUtils_verifyItemExists(key_trusted_ca) != 1) return text_dot1x_no_ca;
+    return methods & eap_peap_bit && !has_password ? text_dot1x_no_password : 0;
 }
 
 int validateDot1xTmCommit(TmSession session, int* result) {
     Staged staged(session);
-    const uint32_t error = changesSomething(staged) ? obstacle(staged) : 0;
-    if (error == 0) return 0;
-    logError(report_refused, "802.1X: the settings do not fit together (0x%x)", error);
-    *result = static_cast<int>(error);
+    const int reason = changesSomething(staged) ? obstacle(staged) : 0;
+    if (reason == 0) return 0;
+    logError(report_refused, "802.1X: the settings do not fit together: %s", nlsGetString(reason).c_str());
+    *result = reason;
     return tm_bad_value;
 }
 

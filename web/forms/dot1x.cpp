@@ -67,29 +67,6 @@ int dot1xWriteConfigToTrans(SessionValues& session, const Dot1xChoice& choice) {
     return refusal;
 }
 
-int dot1xObstacle(int error) {
-    switch (static_cast<uint32_t>(error)) {
-    case 0x03270022:
-    case 0x03270023:
-        return text_dot1x_no_user;
-    case 0x03270024:
-    case 0x03270034:
-        return text_dot1x_no_password;
-    case 0x03270025:
-    case 0x03270035:
-        return text_dot1x_server_hint;
-    case 0x03270026:
-        return text_dot1x_no_certificate;
-    case 0x03270027:
-        return text_dot1x_no_ca;
-    case 0x0327000D:
-    case 0x03270028:
-        return text_dot1x_no_method;
-    default:
-        return 0;
-    }
-}
-
 // -------------------------------------------------------------------------------------------------------------- the form
 
 static constexpr Choice strengths[] = {{option::EAP_ENCRSTR_LOW, cipher_strength_low},
@@ -189,10 +166,8 @@ static const char* applyDot1x(EwsContext* context, const dot1xCfgForm& form, con
     if (!session) return answerBusy(context, own_page);
     int why = 0;
     if (dot1xWriteConfigToTrans(session, choice) != 0 || session.commit(&why) != 0) {
-        const int obstacle = dot1xObstacle(why);
         keepTyped(context);
-        addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_not_committed),
-                  ztwebGetNlsStr(context, obstacle ? obstacle : text_web_try_again));
+        addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_not_committed), whyNot(context, why));
         return own_page;
     }
     sysLogWebUI(context);

@@ -24,7 +24,6 @@ Dot1xChoice presentDot1x();
 
 // Stages what differs. 0, or the refusal.
 int dot1xWriteConfigToTrans(SessionValues& session, const Dot1xChoice& choice);
-int dot1xObstacle(int error); // the text for a commit's result; 0 when it was something else
 
 const std::optional<Dot1xChoice>& wizardsDot1x(); // once its step was passed
 void forgetDot1x();
