@@ -33,8 +33,7 @@ public:
             waiter_.wait();
             for (Notification change; waiter_.next(&change);)
                 change.value == diagnostics_start ? start() : stop();
-            if (tests_.running() && tests_.end() && tick64Get() >= tests_.end())
-                key_diagnostics_command.set(diagnostics_stop);
+            if (tests_.running() && hasCome(tests_.end())) key_diagnostics_command.set(diagnostics_stop);
         }
     }
 

@@ -72,7 +72,7 @@ int IioMgr::Timer::ticksLeft() const {
 }
 
 bool IioMgr::Timer::rings() {
-    if (!due_ || tick64Get() < due_) return false;
+    if (!hasCome(due_)) return false;
     due_ = 0;
     return true;
 }

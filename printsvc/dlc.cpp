@@ -148,9 +148,7 @@ void DlcPrint::serveJob(const Waiter& waiter) {
 
 // Who has his turn and says nothing keeps all others out.
 void DlcPrint::checkSilence() {
-    const uint64_t end = silence_.end();
-    if (host_ended_ || !end || tick64Get() < end) return;
-    abort(reason_idle);
+    if (!host_ended_ && hasCome(silence_.end())) abort(reason_idle);
 }
 
 // Of whatever there is, nothing goes on.

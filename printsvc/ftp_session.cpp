@@ -111,7 +111,7 @@ void FtpSession::run() {
             if (waiter_.canRead(control_)) receive();
             waiter_.dropChanges();
             ends_ |= !isFtpEnabled();
-            if (!ends_ && end && tick64Get() >= end) {
+            if (!ends_ && hasCome(end)) {
                 reply(421, time_is_up);
                 ends_ = true;
             }
@@ -432,7 +432,7 @@ FtpSession::Interruption FtpSession::interruption(uint64_t deadline) {
         received_.erase(0, end + 1);
         return Interruption::aborted;
     }
-    return deadline && tick64Get() >= deadline ? Interruption::timed_out : Interruption::none;
+    return hasCome(deadline) ? Interruption::timed_out : Interruption::none;
 }
 
 void FtpSession::replyTo(Interruption why, const char* timed_out) {

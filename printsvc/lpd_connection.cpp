@@ -199,8 +199,7 @@ void LpdConnection::serve(const Waiter& waiter) {
     }
     if (connection_ >= 0 && takesData() && waiter.canRead(connection_)) receive();
 
-    const uint64_t end = deadline();
-    if (end == 0 || tick64Get() < end) return;
+    if (!hasCome(deadline())) return;
     if (stage_ == Stage::leaving) {
         closeAtOnce(&connection_);
         stage_ = Stage::over;

@@ -77,7 +77,7 @@ void Xip2DataManager::ServiceLoop() {
             if (!endpoint->isOver()) endpoint->serve(waiter_);
         if (control_) control_->serve(waiter_); // last: it may add an endpoint, or end one
         sweep();
-        if (ipv4_up_at_ && tick64Get() >= ipv4_up_at_) {
+        if (hasCome(ipv4_up_at_)) {
             ipv4_up_at_ = 0;
             setTransports(all_ipv4, true);
         }

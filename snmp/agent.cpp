@@ -289,7 +289,7 @@ void Agent::waitForWork() {
     if (tick64Get() > idle_since) rested_at_ = tick64Get();
     for (Notification change; waiter_->next(&change);)
         onChange(change);
-    if (new_address_due_ && tick64Get() >= new_address_due_) {
+    if (hasCome(new_address_due_)) {
         new_address_due_ = 0;
         takeNewAddress();
     }

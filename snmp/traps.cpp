@@ -425,7 +425,7 @@ void TrapTask::run() {
         for (Notification change; waiter_.next(&change);)
             onChange(change);
         informs.sendDue();
-        if (printer_retry_ && tick64Get() >= printer_retry_) followPrinter();
+        if (hasCome(printer_retry_)) followPrinter();
     }
 }
 

@@ -74,10 +74,6 @@ Hooks hooks() {
             .ewaSecondaryUnFlowControl = ewaSecondaryUnFlowControl};
 }
 
-bool hasCome(uint64_t tick) { // 0 never does
-    return tick && tick <= tick64Get();
-}
-
 void resume(EwaNetHandle& connection) {
     connection.waits_for = 0;
     ewsResume(ewsNetContext(connection.kit));

@@ -406,7 +406,7 @@ uint64_t QueueServer::nextNotice() const {
 
 // And sets the next time.
 bool QueueServer::isDue(NoticeReader& reader, PrinterTrouble trouble) const {
-    const bool is_due = reader.due_at && tick64Get() >= reader.due_at;
+    const bool is_due = hasCome(reader.due_at);
     if (trouble == PrinterTrouble::none)
         reader.due_at = 0;
     else if (is_due || !reader.due_at)

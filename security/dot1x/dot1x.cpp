@@ -347,12 +347,12 @@ void Dot1x::onChange(const Notification& change) {
 
 void Dot1x::passSeconds() {
     const auto second = static_cast<uint64_t>(sysClkRateGet());
-    while (next_second_ && tick64Get() >= next_second_) {
+    while (hasCome(next_second_)) {
         next_second_ += second;
         supplicant_.second();
         if (!supplicant_.waits()) next_second_ = 0;
     }
-    if (settings_due_ && tick64Get() >= settings_due_) {
+    if (hasCome(settings_due_)) {
         settings_due_ = 0;
         const bool is_on = key_dot1x_enabled.get();
         const Dot1xFailure action = key_dot1x_failure_action.get();

@@ -292,7 +292,7 @@ void Responder::run() {
             if (socket >= 0 && waiter_.canRead(socket)) receive(socket);
         sendAnswers();
         webProbes().serve(waiter_, answerToWebProbe);
-        if (hello_due_ != 0 && hello_due_ <= tick64Get()) {
+        if (hasCome(hello_due_)) {
             hello_due_ = 0;
             announce(DiscoverySays::hello);
         }
