@@ -25,7 +25,7 @@ int registerBuiltInServices();
 // ------------------------------------------------------------------------------------------- for the room itself
 
 bool pmCreateDmKeys();
-int pmPreCommitPolicy(TmSession session, int* result); // a commit check: negative refuses, with `errno`
+int pmPreCommitPolicy(TmSession session, int* reason); // a commit check: negative refuses, with `errno`
 bool ztFirewallReconfig(); // the committed policy into the firewall. False when it cannot be read; then nothing changes
 int pmUpdateWithXipInfo(); // when the versions of printer or device changed: 0, or -1
 

@@ -184,7 +184,9 @@ const char* changeSettings(http::EwsContext* context, const char* page,
     int why = 0;
     if (!is_staged || session.commit(&why) != 0) {
         addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_not_committed), whyNot(context, why));
-        return answerResult(context, page);
+        if (!reasonOf(why)) return answerResult(context, page);
+        keepTyped(context); // there is something to correct
+        return page;
     }
     return answerApplied(context, page);
 }
