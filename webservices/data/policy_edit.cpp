@@ -221,10 +221,6 @@ void PolicyEdit::end() {
     storeDefaultRules();
     for (const NamedRule& given : rules_)
         storeRule(given);
-    errno = 0;
-    if (failure_ || is_broken_) return;
-    const int result = session_.set(key_policy_modified, 1u);
-    if (result != 0) fail(refusedPart(result, "policy", ""));
 }
 
 } // namespace vireo
