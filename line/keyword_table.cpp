@@ -149,8 +149,8 @@ constexpr qvLoamOpt table[] = {
     setting("deleteq", key_lpd_queues, section_queues, "", "<name>", by_telnet, printsByLpd),
     setting("defaultq", key_lpd_default_queue, section_queues, "Default Queue", "<name>", by_telnet,
             printsByLpd),
-    setting("addstring", key_lpd_strings, section_queues, "LPD Queue Strings", "<name> <contents>", by_telnet,
-            printsByLpd),
+    setting("addstring", key_lpd_strings, section_queues, "LPD Queue Strings",
+            "<name> <contents (80 chars max)>", by_telnet, printsByLpd),
     setting("deletestring", key_lpd_strings, section_queues, "", "<name>", by_telnet, printsByLpd),
 
     setting("raw-port addrawport", key_extra_port, section_raw_ports, "Raw print port", "port(3000..9000), [2]",
