@@ -257,8 +257,8 @@ int setPeripheralUpgrade(TmSession session, Key key, std::string_view text, int 
     const auto take = [&text](char* field, size_t size) {
         const size_t begin = text.find('"');
         const size_t end = begin == text.npos ? text.npos : text.find('"', begin + 1);
-        if (end == text.npos) return false;
-        std::memcpy(field, text.data() + begin + 1, std::min(end - begin - 1, size - 1));
+        if (end == text.npos || end - begin - 1 > size) return false;
+        std::memcpy(field, text.data() + begin + 1, end - begin - 1);
         text.remove_prefix(end + 1);
         return true;
     };

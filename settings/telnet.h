@@ -15,7 +15,7 @@ inline constexpr Setting<std::string> key_upgrade{0x18012017};   // the card's n
 inline constexpr Key key_peripheral_upgrade = 0x10012024;        // the printer's: a `PeripheralUpgrade`
 inline constexpr Setting<bool> key_fetch_bootp_file{0x88012103}; // also when BOOTP names the file
 
-struct PeripheralUpgrade { // zero-terminated texts
+struct PeripheralUpgrade { // texts; one that fills its field has no terminator
     char model[80], version[9], file[65];
 };
 static_assert(sizeof(PeripheralUpgrade) == 154);
