@@ -16,9 +16,22 @@ namespace {
 
 constexpr std::string_view processings[] = {"RAW", "TEXT", "AUTO", "BINPS"}; // by eQProcessingType
 
+// Of a longer name the beginning counts, wherever it is typed.
+std::string_view asStored(std::string_view name) {
+    return name.substr(0, sizeof LpdQueue::name - 1);
+}
+
 template<size_t size>
-void copyName(char (&field)[size], std::string_view name) {
-    std::memcpy(field, name.data(), std::min(name.size(), size - 1));
+bool copyTo(char (&field)[size], std::string_view text) { // false when it is too long
+    if (text.size() >= size) return false;
+    std::memcpy(field, text.data(), text.size());
+    return true;
+}
+
+// One string, or several joined by "+"
+bool takeStrings(char (&field)[sizeof LpdQueue::before], std::string_view names) {
+    const bool is_one = names.find('+') == names.npos;
+    return sameLetters(names, "NULL") || copyTo(field, is_one ? asStored(names) : names);
 }
 
 // The row with this whole name; the empty one finds a free row. -1 when there is none.
@@ -26,7 +39,8 @@ template<class Row>
 int rowOf(TmSession session, Key key, std::string_view name) {
     for (int index = 0; index < dmNumObjects(key); ++index) {
         Row row;
-        if (tmGetValue(session, key, &row, sizeof row, index) >= 0 && sameLetters(row.name, name)) return index;
+        if (tmGetValue(session, key, &row, sizeof row, index) >= 0 && sameLetters(row.name, asStored(name)))
+            return index;
     }
     return -1;
 }
@@ -48,9 +62,9 @@ int addQueue(LineSession& line, const LineInput& input) {
     const int free_row = rowOf<LpdQueue>(line.session, key_lpd_queues, "");
     if (free_row < 0) return line_queues_full;
     LpdQueue queue{};
-    copyName(queue.name, input.value());
-    if (!sameLetters(input.words[2], "NULL")) copyName(queue.before, input.words[2]);
-    if (!sameLetters(input.words[3], "NULL")) copyName(queue.after, input.words[3]);
+    copyTo(queue.name, asStored(input.value()));
+    if (!takeStrings(queue.before, input.words[2]) || !takeStrings(queue.after, input.words[3]))
+        return tm_bad_value;
     if (input.count == 5) {
         const auto* found = std::ranges::find_if(processings, [&](std::string_view name) {
             return sameLetters(name.substr(0, input.words[4].size()), input.words[4]);
@@ -67,8 +81,8 @@ int addString(LineSession& line, const LineInput& input) {
     const int free_row = rowOf<LpdString>(line.session, key_lpd_strings, "");
     if (free_row < 0) return line_strings_full;
     LpdStringText string{};
-    copyName(string.name, input.value());
-    copyName(string.text, input.words[2]);
+    copyTo(string.name, asStored(input.value()));
+    if (!copyTo(string.text, input.words[2])) return tm_bad_value;
     return asLineResult(tmSetValue(line.session, key_lpd_strings, &string, sizeof string, free_row));
 }
 
@@ -95,7 +109,7 @@ int setQueueString(LineSession& line, const LineInput& input) {
 int setDefaultQueue(LineSession& line, const LineInput& input) {
     if (input.count != 2) return tm_bad_value;
     if (rowOf<LpdQueue>(line.session, key_lpd_queues, input.value()) < 0) return line_no_queue;
-    return qvUtilSetStrValue(line.session, input.row->key, input.value());
+    return qvUtilSetStrValue(line.session, input.row->key, asStored(input.value()));
 }
 
 std::vector<std::string> queueTexts(TmSession session) {
