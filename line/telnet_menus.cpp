@@ -307,7 +307,7 @@ int TcpTelnetMenu::editList(const qvLoamOpt& row) {
         }
         std::string typed;
         if (const int result = readline(terminal_, typed, longest_line, echoed | case_kept)) return result;
-        if (typed.empty() || (is_full && typed != "0")) return line_done;
+        if (typed.empty()) return line_done;
         runTyped(keyword + ' ' + typed);
         if (typed == "0") return line_done;
     }

@@ -217,6 +217,10 @@ void TcpTelnet::tellResult(int result, const qvLoamOpt& row) {
     case line_strings_full:
         return tell("Exceeded allowable number of entries. To add a new entry you must first delete an "
                     "existing entry.");
+    case tm_list_is_full:
+    case line_traps_full:
+        return tell("Invalid value, please try again",
+                    "The table is full; \"" + std::string(row.keyword()) + " 0\" deletes all its entries.");
     case line_bad_processing:
         terminal_.print("\n Invalid value, please try again\n"
                         "\nValid queue processing types are RAW, TEXT, AUTO or BINPS");
