@@ -92,7 +92,8 @@ bool hasNoIpv6(MenuContext&, const MenuRow&) {
 // ---------------------------------------------------------------------------------------------------------------- IPv4
 
 int stageOwnAddress(MenuContext& context, const MenuRow& row, const MenuValue& value) {
-    return value.word ? stageSetting(context, row, value) : -1;
+    if (value.word) return stageSetting(context, row, value);
+    return context.values().word(row.key) ? -1 : 0; // it may have none yet
 }
 
 bool isNotManual(MenuContext& context) {
