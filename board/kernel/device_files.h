@@ -67,6 +67,7 @@ private:
     std::string_view shippedWith(const Device& device); // what is read where nothing was ever written
     OpenFile* find(uint32_t descriptor);
     int control(const Device& device, uint32_t command, uint32_t argument);
+    static int written(const Device& device, int error);
     int controlFlash(const Device& device, uint32_t command, const FlashTransfer& transfer);
     int controlNvram(const Device& device, uint32_t command, const NvramTransfer& transfer);
     int readFile(OpenFile& file, uint32_t buffer, uint32_t count);
