@@ -2,8 +2,8 @@
 
 #include "datastore/dm.h"
 #include "datastore/log/syslog.h"
-#include "datastore/setting_facts.h"
 #include "line/telnet_menus.h"
+#include "line/values.h"
 #include "platform/task.h"
 #include "settings/addresses.h"
 #include "settings/names.h"
@@ -180,7 +180,7 @@ TcpTelnet::Outcome TcpTelnet::leave() {
 bool TcpTelnet::mayEndSnmp(const LineInput& input) {
     if (input.row->key != key_snmp_enabled || SessionValues(line_.session).word(key_snmp_enabled) == 0)
         return true;
-    if (settingWord(*settingFacts(key_snmp_enabled), input.value()) == 1u) return true;
+    if (typedWord(key_snmp_enabled, input.value()) != 0u) return true;
     terminal_.print("\n\n NOTE: Disabling this parameter will disable communication with \n"
                     " WebTellmark and Tellmark. Continue?");
     return answer_y_n(terminal_) == answer_yes;

@@ -14,6 +14,7 @@
 #include "security/password_store.h"
 #include "settings/names.h"
 #include "settings/printing.h"
+#include "settings/snmp.h"
 #include "settings/snmp_traps.h"
 #include "settings/tcp_ip.h"
 #include "tests/support/network/ip_manager.h"
@@ -107,6 +108,15 @@ TEST_F(Telnet, WrongLinesSayWhatIsWrong) {
     };
     for (const auto& [line, message] : lines)
         EXPECT_THAT(type(std::string(line) + "\rexit\rn\r"), HasSubstr(message)) << line;
+}
+
+TEST_F(Telnet, AsksOnlyWhoSwitchesSnmpOff) {
+    static constexpr SettingFacts snmp[] = {{.key = key_snmp_enabled, .initial = 1}};
+    EXPECT_EQ(keepSettings(snmp), 0);
+    for (const auto& [value, asks] : {std::pair{"0", true}, {"false", true}, {"1", false}, {"never", false}})
+        EXPECT_EQ(type(std::string("snmp-config ") + value + "\rn\r").find("Continue?") != std::string::npos,
+                  asks)
+            << value;
 }
 
 TEST_F(Telnet, LinesCanBeEdited) {

@@ -14,6 +14,7 @@
 
 #include "datastore/tm.h"
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -26,6 +27,9 @@ int qvUtilSetStrValue(TmSession session, Key key, std::string_view text, int ind
 
 // 0 or `value_overridden` with the text that the session sees, or negative. Secrets are shown too: that is for callers to mind.
 int qvUtilGetStrValue(TmSession session, Key key, std::string* text, int index = 0);
+
+// What a typed word means; nothing for one that the setting does not know.
+std::optional<uint32_t> typedWord(Key key, std::string_view text);
 
 // The value itself, by its key's type. 0 or `value_overridden`, or negative; `length` gets what was read.
 int tmGetValue(TmSession session, Key key, void* buffer, int size, int index = 0, int* length = nullptr);
