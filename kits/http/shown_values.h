@@ -4,6 +4,9 @@
 // form with a hidden field `Shown` takes along a short sum of each value that its page has shown: what comes back the same was not
 // touched, and nobody takes back what others have set. Such a page shows what is in force; what was typed, but has yet to be applied,
 // only where the form itself comes back.
+//
+// Texts that differ by the number behind their names, `Port1` and `Port2`, are one list. Its entries may have moved meanwhile: who
+// touches one means them all.
 
 #include "kits/http/form_record.h"
 
