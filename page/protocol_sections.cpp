@@ -12,6 +12,7 @@
 #include "settings/printer.h"
 #include "settings/protocols.h"
 #include "settings/system.h"
+#include "texts/setting_texts.h"
 #include "texts/texts.h"
 #include "texts/utf8.h"
 
@@ -120,12 +121,12 @@ void sectionNovellNetWare(SectionText& lines) {
 
 void sectionProtocolAppleTalk(SectionText& lines) {
     constexpr Key key_types[] = {key_peripheral_type_1, key_peripheral_type_2};
-    const std::string name = nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_appletalk_name));
+    const std::string name = readableText(key_appletalk_name);
     const bool on = dmGetUint32D(key_enabled_stacks, 0) & stack_appletalk,
                ready = dmGetUint32D(key_appletalk_protocol, 0) == 1 && name != unnamed_printer;
     lines.add(text_status, lines.string(!on ? text_disabled : ready ? text_ready : text_initializing));
     lines.addFitting(text_name, "", name);
-    lines.addFitting(text_zone, "", nlsConvertStringAppleMacRomanToUnicodeUTF8(dmGetText(key_appletalk_zone)));
+    lines.addFitting(text_zone, "", readableText(key_appletalk_zone));
     for (int i = 0; i < 2; ++i)
         lines.addLine(lines.string(text_type) + " " + std::to_string(i + 1), dmGetText(key_types[i]));
     lines.add(text_type_3, dmGetText(key_peripheral_type_3));

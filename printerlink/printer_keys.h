@@ -5,6 +5,7 @@
 #include "settings/key.h"
 
 #include <cstdint>
+#include <string_view>
 
 namespace vireo {
 
@@ -15,12 +16,15 @@ public:
     void Register(uint32_t backplane_type) const; // creates the keys
 
     static int validateBinUint32Func(Key key, const void* value);       // 0 or 1
-    static int validateAtalkNameStringFunc(Key key, const void* value); // a name that AppleTalk can show
+    static int validateAtalkNameStringFunc(Key key, const void* value); // `isAtalkName`
 
 private:
     int ports_;
 };
 extern BpDataMgr* BpDataMgrPtr;
+
+// What can be a printer's name on AppleTalk networks, in Mac Roman characters; "" stands for none.
+bool isAtalkName(std::string_view name);
 
 // Those that exist once a printer has identified itself. Their saved values come back then.
 void createIdentifiedPrinterKeys();

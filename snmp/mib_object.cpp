@@ -7,6 +7,8 @@
 #include "platform/errors.h"
 #include "platform/task.h"
 #include "settings/addresses.h"
+#include "texts/setting_texts.h"
+#include "texts/utf8.h"
 
 #include <algorithm>
 #include <memory>
@@ -190,7 +192,7 @@ ObjectValue readKey(Key key, int row) {
         if (dmGet(key, &word, row) < 0) return {};
         return word;
     }
-    if (isType(type_string, key)) return dmGetText(key, row);
+    if (isType(type_string, key)) return readableText(key, dmGetText(key, row));
     std::string bytes(static_cast<size_t>(length), 0);
     if (length > 0 && dmGet(key, static_cast<void*>(bytes.data()), length, row) < 0) return {};
     return bytes;
@@ -207,10 +209,16 @@ int changeKey(SessionValues& session, Key key, const ObjectValue& value, int row
     if (dmNumObjects(key) <= row) return inconsistent_name;
     if (keepsOwner(key, value, row)) return 0;
     if (const auto* word = std::get_if<uint32_t>(&value)) return session.set(key, *word, row);
-    const std::string& bytes = bytesOf(value);
+    std::string bytes = bytesOf(value);
     const bool is_text = isType(type_string, key);
-    if (static_cast<int>(bytes.size()) + is_text > dmKeyMaxSize(key)) return wrong_length;
     if (is_text && bytes.find('\0') != bytes.npos) return wrong_value;
+    // What is no UTF-8 comes from a station that writes the setting's own characters.
+    if (is_text && isUtf8(bytes)) {
+        const auto kept = textToKeep(key, bytes);
+        if (!kept) return wrong_value;
+        bytes = *kept;
+    }
+    if (static_cast<int>(bytes.size()) + is_text > dmKeyMaxSize(key)) return wrong_length;
     return is_text ? session.set(key, bytes.c_str(), row)
                    : session.set(key, bytes.data(), static_cast<int>(bytes.size()), row);
 }

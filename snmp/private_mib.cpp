@@ -900,7 +900,7 @@ static constexpr MibObject appletalk_objects[] = {
      {.read = constant<4>, .rows = appletalkRows}}, // EtherTalk, phase 2
     {"6", "atportNetAddress", access_read, tag_octets, {.read = appletalkAddress, .rows = appletalkRows}},
     {"7", "atportStatus", access_read, tag_integer, {.read = constant<1>, .rows = appletalkRows}},
-    {"10", "atportZone", access_read, tag_octets, {.key = key_appletalk_zone, .rows = appletalkRows}},
+    {"10", "atportZone", access_read, tag_octets, {.read = appletalkZone, .rows = appletalkRows}},
     {"11", "atportIfIndex", access_read, tag_integer, {.read = constant<1>, .rows = appletalkRows}},
 };
 

@@ -117,6 +117,10 @@ ObjectValue appletalkAddress(const ObjectCall&) {
     return std::string{static_cast<char>(network >> 8), static_cast<char>(network), static_cast<char>(node)};
 }
 
+ObjectValue appletalkZone(const ObjectCall& call) {
+    return dmGetText(key_appletalk_zone, call.row);
+}
+
 // ----------------------------------------------------------------------------------------------------- ways to read a key
 
 constexpr size_t nothing_stored = 1; // a zero byte stands for no certificate

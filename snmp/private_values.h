@@ -28,6 +28,7 @@ ObjectValue sapIdentity(const ObjectCall&);
 int changeNetwareName(const ObjectCall&, SessionValues&, const ObjectValue&);
 int appletalkRows();
 ObjectValue appletalkAddress(const ObjectCall&); // two bytes of network, one of node
+ObjectValue appletalkZone(const ObjectCall&);    // the bytes that routers have for it
 
 ObjectValue isLoaded(const ObjectCall&);   // 1 when there is a value
 ObjectValue disguised(const ObjectCall&);  // "SET" or "NOT_SET", in place of a secret

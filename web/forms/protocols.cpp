@@ -1,5 +1,7 @@
 // The networks beside TCP/IP, the announcement agent, and printers on USB.
 
+#include "line/values.h"
+#include "net/appletalk/datagram.h"
 #include "net/ipconfig/capabilities.h"
 #include "platform/letters.h"
 #include "settings/appletalk.h"
@@ -8,6 +10,7 @@
 #include "settings/netware.h"
 #include "settings/printed_pages.h"
 #include "settings/telnet.h"
+#include "texts/setting_texts.h"
 #include "texts/utf8.h"
 #include "web/hints.h"
 #include "web/pages/main.h"
@@ -60,17 +63,13 @@ static constexpr SettingField<AppleForm> appletalk[] = {
     {FIELD(AppleForm, Apple_enable), key_enabled_stacks, text_web_apple_on, stack_appletalk},
 };
 
-static std::string inUtf8(const std::string& name) {
-    return nlsConvertStringAppleMacRomanToUnicodeUTF8(name);
-}
-
 static std::vector<std::string> zones() {
     std::vector<std::string> list;
     const int count = hasSetting(key_appletalk_zone_count) ? int(key_appletalk_zone_count.get()) : 0;
     for (int i = 0; i < count; ++i) {
-        char zone[33] = "";
+        char zone[longest_atalk_name + 1] = "";
         if (dmGetStruct(key_appletalk_zones, zone, sizeof zone, i) < 0) break;
-        list.emplace_back(zone, strnlen(zone, sizeof zone));
+        list.push_back(readableText(key_appletalk_zone, {zone, strnlen(zone, sizeof zone)}));
     }
     return list;
 }
@@ -81,17 +80,15 @@ bool hasZones() {
 
 void* ewaFormSelect_atalkZoneList(EwsContext*, EwsOption* option, void* iteration) {
     static std::vector<std::string> list;
-    static std::string shown;
     if (!iteration) list = zones();
     const auto place = reinterpret_cast<uintptr_t>(iteration);
     if (place >= list.size()) return nullptr;
-    shown = inUtf8(list[place]);
-    *option = {shown.c_str(), nullptr, list[place] == key_appletalk_zone.get()};
+    *option = {list[place].c_str(), nullptr, list[place] == readableText(key_appletalk_zone)};
     return reinterpret_cast<void*>(place + 1);
 }
 
 int ewaFormServe_AppleForm(EwsContext* context, AppleForm* form) {
-    showField(context, *form, FIELD(AppleForm, Apple_name), inUtf8(dmGetText(key_appletalk_name)));
+    showField(context, *form, FIELD(AppleForm, Apple_name), readableText(key_appletalk_name));
     SHOW_BUTTON(context, *form, getAtalkZoneList, text_web_apple_refresh);
     return showSettings(context, appletalk, *form);
 }
@@ -105,22 +102,23 @@ const char* ewaFormSubmit_AppleForm(EwsContext* context, AppleForm* form) {
         return page;
     }
     return applySettings(context, appletalk, *form, page, [&](SessionValues& session) {
+        const std::string name = withoutBlanksAround(form->Apple_name),
+                          present = readableText(key_appletalk_name);
+        const bool is_new = name != present && form->Apple_name != present;
         if (!form->Apple_enable) { // name and zone keep for the next time
-            if (inUtf8(dmGetText(key_appletalk_name)) != form->Apple_name)
-                tellRestStays(context, text_web_appletalk);
+            if (is_new) tellRestStays(context, text_web_appletalk);
             return;
         }
-        bool is_exact = true;
-        const std::string name =
-            nlsConvertStringUnicodeUTF8ToLegacy(form->Apple_name, encoding_mac_roman, &is_exact);
-        const bool is_new = name != dmGetText(key_appletalk_name);
-        if (is_new && (!is_exact || session.set(key_appletalk_wanted_name, name.c_str()) != 0))
+        if (is_new && qvUtilSetStrValue(session.handle(), key_appletalk_wanted_name, name) != 0)
             refuse(context, "Apple_name", text_web_apple_name,
                    ztwebGetNlsStr(context, text_web_apple_name_hint));
-        const std::string zone = nlsConvertStringUnicodeUTF8ToLegacy(
-            form->atalkZoneList ? form->atalkZoneList : "", encoding_mac_roman);
-        if (!zone.empty() && zone != key_appletalk_zone.get() &&
-            session.set(key_appletalk_chosen_zone, zone.c_str()) != 0)
+        else if (is_new && nlsUtf8_CharCount(name) > static_cast<int>(longest_atalk_name))
+            addResult(
+                context, Outcome::warn, ztwebGetNlsStr(context, text_web_apple_name),
+                ztwebGetNlsMessage(context, text_web_first_characters, std::to_string(longest_atalk_name)));
+        const std::string zone = form->atalkZoneList ? form->atalkZoneList : "";
+        if (!zone.empty() && zone != readableText(key_appletalk_zone) &&
+            qvUtilSetStrValue(session.handle(), key_appletalk_chosen_zone, zone) != 0)
             refuse(context, "atalkZoneList", text_web_apple_zone, ztwebGetNlsStr(context, text_web_cannot_be));
     });
 }
