@@ -51,6 +51,7 @@ void Rtl8139::writeRegister(uint32_t offset, int width, uint32_t value) {
     const bool is_locked = registers_[config_lock] != config_unlocked;
     if (is_locked && (offset == config_0 || offset == config_1 || offset == config_3 || offset == config_5))
         return;
+    if (offset < transmit_ring && width != 4) return; // the station address and the multicast filter
     std::memcpy(registers_ + offset, &value, static_cast<size_t>(width));
 
     switch (offset) {

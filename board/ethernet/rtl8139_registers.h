@@ -17,7 +17,8 @@ struct Register {
     constexpr operator uint32_t() const { return offset; }
 };
 
-inline constexpr uint32_t station_address = 0x00;                              // six bytes
+inline constexpr uint32_t station_address = 0x00; // six bytes, which can be read one by one
+inline constexpr Register<uint32_t> address_low{0x00}, address_high{0x04};     // and are written like this only
 inline constexpr Register<uint32_t> multicast_low{0x08}, multicast_high{0x0C}; // a filter of 64 bits
 inline constexpr Register<uint32_t> transmit_ring{0x20}, transmit_ring_high{0x24};
 inline constexpr Register<uint8_t> command{0x37};

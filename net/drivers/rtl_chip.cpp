@@ -2,6 +2,7 @@
 
 #include "board/kernel/pci.h"
 #include "net/drivers/port_control.h"
+#include "platform/bytes.h"
 #include "platform/task.h"
 
 namespace vireo {
@@ -62,8 +63,8 @@ void RtlChip::configure(const uint8_t* address, uint8_t early_transmit_value) co
     write(phy_tuning_2, phy_tuning_2_value);
     write(cable_status, cable_status_value);
     write(early_transmit, early_transmit_value);
-    for (uint32_t i = 0; i < mac_length; ++i)
-        write(station_address + i, 1, address[i]);
+    write(address_low, loadLittle32(address));
+    write(address_high, loadLittle16(address + 4));
     write(config_lock, 0);
 }
 
