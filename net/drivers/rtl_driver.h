@@ -1,8 +1,8 @@
 #pragma once
 
 // The driver of the RTL8139C+ 10/100 Mbit/s controller, for boards without the UMAC controller. It keeps the chip in C+
-// mode, with a ring of descriptors for each direction. The interrupt handler only looks what happened; the work is done in
-// the network task.
+// mode, with a ring of descriptors for each direction. The interrupt handler takes back what was sent; received frames wait
+// for the network task, and all that takes longer for the port's own (net/drivers/port_task.h).
 
 #include "net/drivers/port_control.h"
 

@@ -41,6 +41,11 @@ void countOverflow(RtlDriver& driver) {
     driver.chip.write(missed_frames, 0);
 }
 
+// A chip that was stopped meanwhile stays silent: nobody would answer it.
+void allowInterrupts(const RtlDriver& driver) {
+    driver.chip.write(interrupt_mask, driver.is_started ? rtl_interrupts : 0);
+}
+
 } // namespace
 
 // -------------------------------------------------------------------------------------------------- interrupts
@@ -66,7 +71,7 @@ void rtlInt(intptr_t device) {
         if (status & (receive_overflow | receive_error | received))
             queueJob(driver, driver.receive_pending, rtlHandleRecvInt);
     }
-    driver.chip.write(interrupt_mask, rtl_interrupts);
+    allowInterrupts(driver);
     g_in_the_isr = 0;
 }
 
@@ -161,8 +166,7 @@ void rtlHandleRecvInt(void* device) {
             ClusterPool::free(cluster);
         }
     }
-    if (driver.is_started)
-        driver.chip.write(interrupt_mask, rtl_interrupts); // it looks for free descriptors again
+    allowInterrupts(driver); // the chip looks for free descriptors again
 }
 
 } // namespace
@@ -258,7 +262,7 @@ int rtlSend(EndObject* device, Packet* packet) {
     SemaphoreLock lock(driver.transmit_semaphore);
     driver.chip.write(interrupt_mask, 0);
     const int result = sendNow(driver, packet);
-    driver.chip.write(interrupt_mask, driver.is_started ? rtl_interrupts : 0);
+    allowInterrupts(driver);
     return result;
 }
 
