@@ -6,6 +6,7 @@
 #include "net/stack/network_task.h"
 #include "platform/errors.h"
 #include "platform/io.h"
+#include "platform/symbols.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -220,6 +221,11 @@ static int rtlIoctl(EndObject* device, int request, intptr_t argument) {
         return portIoctl(driver, request, argument);
     }
 }
+
+static void rtlClearStats() {
+    printf("rtlClearStats: Operation not supported\n");
+}
+static const ConsoleRoutine offer{"rtlClearStats", rtlClearStats};
 
 static int rtlNotSupported(EndObject*, Packet*) {
     return -1;

@@ -19,6 +19,7 @@ namespace {
 
 constexpr int sent_ring_size = 32, received_ring_size = 64, test_frames = 96;
 constexpr size_t page = 4096, buffer_size = 2048;
+constexpr size_t rings = (sent_ring_size + received_ring_size) * sizeof(Descriptor);
 constexpr int frame_size = 1460, signature_start = 120, check_sequence_size = 4;
 constexpr uint16_t test_type = 0x8138, largest_received = 1536;
 constexpr uint32_t loopback_setup = 0x03060600, receive_setup = 0x6E00;
@@ -152,7 +153,7 @@ SelfTest::SelfTest(void* memory, uint32_t registers, int vector) : chip_(registe
     const auto start = (reinterpret_cast<uintptr_t>(memory) + page - 1) / page * page;
     sent_ring_ = reinterpret_cast<Descriptor*>(start);
     received_ring_ = sent_ring_ + sent_ring_size;
-    buffers_ = reinterpret_cast<uint8_t*>(start + page);
+    buffers_ = reinterpret_cast<uint8_t*>(start + rings);
 }
 
 // ----------------------------------------------------------------------------------------------------- interrupts
@@ -366,8 +367,7 @@ bool SelfTest::run() {
 
 int rtlPerformSelftest(void* memory, int size, uint32_t registers, int vector) {
     constexpr size_t buffers = sent_ring_size + received_ring_size;
-    // To the first page boundary, the rings, the buffers
-    constexpr size_t needed = page + page + buffers * buffer_size;
+    constexpr size_t needed = page + rings + buffers * buffer_size; // wherever the first page begins
     if (size < static_cast<int>(needed)) return -1;
     std::memset(memory, 0, needed);
     return SelfTest(memory, registers, vector).run() ? 0 : -1;
