@@ -4,6 +4,7 @@
 #include "platform/bytes.h"
 #include "policy/firewall.h"
 #include "policy/policy.h"
+#include "policy/policy_tables.h"
 #include "policy/predefined.h"
 #include "policy/rows.h"
 
@@ -96,13 +97,25 @@ bool isClient(const PmService& service) {
            (service.protocol != pm_any_protocol || service.remote.kind != pm_any_port);
 }
 
+// Those that were stored, and of a predefined template all that are registered now: services come and go.
+std::vector<PmService> membersOf(const Level& level, int row) {
+    std::vector<PmService> members;
+    PmServicePolicy stored;
+    PmService service;
+    if (!readRow(0, level.service_templates, row, &stored)) return members;
+    for (const int member : stored.members)
+        if (member != pm_none && readRow(0, level.services, member, &service) && service.name[0])
+            members.push_back(service);
+    const uint32_t category = categoriesOf(stored.word);
+    for (int next = 0; (next = pmGetServiceIndexByPolicyMap(0, key_registered_services, category, next)) >= 0;
+         ++next)
+        if (readRow(0, key_registered_services, next, &service)) members.push_back(service);
+    return members;
+}
+
 std::vector<ServicePorts> loadServices(const Level& level, int row, bool allows) {
     std::vector<ServicePorts> services;
-    PmServicePolicy stored;
-    if (!readRow(0, level.service_templates, row, &stored)) return services;
-    for (const int member : stored.members) {
-        PmService service;
-        if (member == pm_none || !readRow(0, level.services, member, &service) || !service.name[0]) continue;
+    for (const PmService& service : membersOf(level, row)) {
         const auto protocol = uint8_t(service.protocol);
         if (allows && isClient(service))
             addClient(protocol, spanOf(service.remote), &services);

@@ -444,6 +444,13 @@ TEST_F(Policy, PredefinedTemplatesBecomeRowsThatRulesCanName) {
     EXPECT_EQ(membersOf(0), "SNMP 161, SNMP Traps 30000, TFTP 69, ");
     EXPECT_TRUE(passes(udp, 161));
     EXPECT_FALSE(passes(tcp, 161));
+    constexpr UsedPorts later{.name = "Later", .own = {7000}, .category = pm_management_service};
+    EXPECT_EQ(registerPorts(later), 0);
+    taskDelay(1);
+    EXPECT_TRUE(passes(tcp, 7000)) << "a category has all that are there";
+    EXPECT_EQ(unregisterPorts(later), 0);
+    taskDelay(1);
+    EXPECT_FALSE(passes(tcp, 7000));
     EXPECT_EQ(pmIsFull(0, key_address_templates), 6);
     EXPECT_EQ(pmIsFull(0, key_policy_rules), 4);
 

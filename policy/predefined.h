@@ -34,6 +34,11 @@ enum ServiceCategory : uint32_t {
     category_pass_through = 0x4000
 };
 
+// The bits of these that a service has, or a service template stands for. 0 for all services, and for a person's own.
+constexpr uint32_t categoriesOf(uint32_t word) {
+    return word & ~(pm_every_service | pm_free_row | pm_user_defined);
+}
+
 bool describesServices(); // printer and device both speak a version in which the printer registers its services itself
 
 // The addresses come from the session, since they may be about to change. None for an unknown bit.

@@ -60,7 +60,7 @@ public:
             counts_[bit] += service.categories >> bit & 1;
     }
     bool hasRoomFor(const PmService& service) const {
-        const uint32_t categories = service.categories & ~(pm_every_service | pm_free_row | pm_user_defined);
+        const uint32_t categories = categoriesOf(service.categories);
         for (int bit = 0; bit < 32; ++bit)
             if ((categories >> bit & 1) && counts_[bit] >= most_in_category) return false;
         return true;
@@ -157,15 +157,16 @@ int pmAddCustomService(TmSession session, const char* name, uint32_t role, uint3
 
 // ----------------------------------------------------------------------------------------------------------- status
 
-// Whether an active or inactive rule names a template with that row.
-static bool isUsedByRule(TmSession session, int ipsec_row) {
+// Whether an active or inactive rule names a template that has it.
+static bool isUsedByRule(const PmService& service, int ipsec_row) {
     PmRule rule;
-    for (int row = 0; row < pm_rule_rows && readRow(session, key_policy_rules, row, &rule); ++row) {
+    for (int row = 0; row < pm_rule_rows && readRow(0, key_policy_rules, row, &rule); ++row) {
         PmServicePolicy services;
         if (rule.action == pm_unused) return false;
-        if (rule.services == pm_none || !readRow(session, key_service_templates, rule.services, &services))
-            continue;
-        if (pmIsServiceIndexInTemplate(services, ipsec_row)) return true;
+        if (rule.services == pm_none || !readRow(0, key_service_templates, rule.services, &services)) continue;
+        if (pmIsServiceIndexInTemplate(services, ipsec_row) ||
+            (categoriesOf(services.word) & service.categories))
+            return true;
     }
     return false;
 }
@@ -175,8 +176,7 @@ void pmUpdateServiceStatus() {
         PmService row;
         if (!readRow(0, key_registered_services, index, &row) || !row.name[0]) continue;
         const int ipsec_row = pmGetServiceIndexByService(0, key_ipsec_services, row);
-        const bool is_used = ipsec_row >= 0 && isUsedByRule(0, ipsec_row);
-        row.status = is_used ? pm_in_use : pm_registered;
+        row.status = isUsedByRule(row, ipsec_row) ? pm_in_use : pm_registered;
         writeRow(0, key_registered_services, index, row);
         if (ipsec_row >= 0) writeRow(0, key_ipsec_services, ipsec_row, row);
     }
