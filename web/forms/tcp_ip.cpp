@@ -86,6 +86,13 @@ int ewaFormServe_TCPv4Form(EwsContext* context, TCPv4Form* form) {
     return showSettings(context, manual_address, *form);
 }
 
+// The name by which its neighbours find the device, whatever address it has; "" while mDNS is off.
+static std::string mdnsHost() {
+    if (!dmGetUint32D(key_mdns_enabled, 0) || !dmGetUint32D(key_ipv4_multicast, 0)) return "";
+    const std::string name = dmGetText(key_mdns_domain); // with a dot behind it
+    return name.substr(0, name.find_last_not_of('.') + 1);
+}
+
 static void stageAddress(EwsContext* context, const TCPv4Form& form, SessionValues& session) {
     const bool has_address = hasChanges(manual_address, form),
                has_method = form.ipv4config_type != presentMethod();
@@ -102,12 +109,15 @@ static void stageAddress(EwsContext* context, const TCPv4Form& form, SessionValu
         return refuse(context, "IPv4_InternetAddress", text_web_ipv4_address, // it would be off the network
                       ztwebGetNlsStr(context, text_web_address_needed));
     }
-    const auto warn = [&](int text) {
-        addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_ipv4_address),
-                  ztwebGetNlsStr(context, text));
+    const auto warn = [&](const std::string& sentences) {
+        addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_ipv4_address), sentences);
     };
-    if (has_address) warn(text_web_address_stays);
-    if (has_method) warn(text_web_address_changes);
+    if (has_address) warn(ztwebGetNlsStr(context, text_web_address_stays));
+    if (!has_method) return;
+    const std::string name = mdnsHost();
+    warn(ztwebGetNlsStr(context, text_web_address_changes) +
+         (name.empty() ? ""
+                       : " " + ztwebGetNlsMessage(context, text_web_found_by_name, "http://" + name + "/")));
 }
 
 const char* ewaFormSubmit_TCPv4Form(EwsContext* context, TCPv4Form* form) {
