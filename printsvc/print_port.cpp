@@ -32,6 +32,8 @@ void PrintPort::sendAllAway(const char* reason) {
 }
 
 void PrintPort::close(const char* reason) {
+    const bool will_be_printed = client_ended_ && key_link_state.get() == link_ready;
+    if (busy() && will_be_printed) closeConnection(false);
     sendAllAway(reason);
     admitClients(false);
     is_open_ = false;
