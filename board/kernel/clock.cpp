@@ -71,6 +71,16 @@ const Reachable* waitForStart(int ticks) {
     return &reachable;
 }
 
+static Semaphore ports_changed;
+
+void portsChanged() {
+    if (ports_changed.count() == 0) ports_changed.signal();
+}
+
+void waitForPorts(int ticks) {
+    ports_changed.wait(ticks);
+}
+
 static Semaphore end_begun;
 
 void endBegins() {
