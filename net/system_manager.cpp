@@ -181,6 +181,8 @@ void SystemManager::processPending() {
 }
 
 void SystemManager::sysMgrProcessReq(const Request& request) {
+    // The front end that has set it still has to send its user the answer.
+    if (request.number == request_mac_address) taskDelay(sysClkRateGet());
     const RequestKind& kind = request_kinds[request.number];
     current_ = request;
     command_ = {0, kind.reason, kind.flags, request.session};

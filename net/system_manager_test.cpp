@@ -168,7 +168,9 @@ TEST_F(SystemManager, OnlyTheRestartAfterAnAddressChangeStartsServices) {
     taskDelay(10);
     EXPECT_EQ(steps.size(), 0u);
     dmSetStruct(key_mac_address, "\2\1\2\3\4\5", 6);
-    taskDelay(10);
+    taskDelay(sysClkRateGet() / 2);
+    EXPECT_EQ(steps.size(), 0u) << "whoever has set it gets an answer first";
+    taskDelay(sysClkRateGet());
     expectSteps({{ipv6, 10}, {ipv4, 10}, {ipsec, 10}, {ipv6, 20}, {ipv4, 20}, {ipsec, 20}});
     EXPECT_EQ(controls, "rtl00 ");
     steps.clear();

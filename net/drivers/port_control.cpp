@@ -94,11 +94,14 @@ int fpDriverRestart(PortControl& port) {
     return port.restart();
 }
 
-bool readStationAddress(uint8_t* address) {
-    if (dmGetStruct(key_mac_address, address, mac_length) == mac_length &&
-        std::memcmp(address, no_local_address, mac_length) != 0)
-        return true;
-    return sysGetMacAddr(address) == 0;
+bool takeStationAddress(PortControl& port) {
+    MacAddress address;
+    const bool is_administered = dmGetStruct(key_mac_address, address, mac_length) == mac_length &&
+                                 std::memcmp(address, no_local_address, mac_length) != 0;
+    if (!is_administered && sysGetMacAddr(address) != 0) return false;
+    for (uint8_t* place : {port.station_address, port.address, port.mib.address})
+        std::memcpy(place, address, mac_length);
+    return true;
 }
 
 // ---------------------------------------------------------------------------------------------------------- state

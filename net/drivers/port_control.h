@@ -90,8 +90,8 @@ inline constexpr uint16_t ether_type_eapol = 0x888E;
 
 // ---------------------------------------------------------------------------------------------------- for drivers
 
-// The address that the port shall use: the locally administered one, or the factory's. False when neither can be read.
-bool readStationAddress(uint8_t* address);
+// The port uses the locally administered address from now on, or the factory's. False when neither can be read.
+bool takeStationAddress(PortControl& port);
 
 // A closed port lets nothing out either, but for 802.1X.
 bool mayLeave(const PortControl& port, const Packet* frame);

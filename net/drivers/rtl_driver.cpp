@@ -94,7 +94,7 @@ RtlDriver::~RtlDriver() {
 // Everything between a reset and the start. False when the chip does not come back or the card has no address.
 static bool rtlRestartSetup(RtlDriver& driver) {
     setUpPciBursts(rtl_places[driver.unit].bus);
-    if (!driver.chip.reset() || !readStationAddress(driver.station_address)) return false;
+    if (!driver.chip.reset() || !takeStationAddress(driver)) return false;
     printf("rtlStart: Set ETTHR to 0x30\n");
     driver.chip.configure(driver.station_address, early_transmit_value);
     const uint8_t* address = driver.station_address;

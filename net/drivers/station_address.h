@@ -1,7 +1,7 @@
 #pragma once
 
-// The locally administered address (LAA): a station address that a person gave the device in place of the factory's. It reaches
-// the hardware when the driver restarts.
+// The locally administered address (LAA): a station address that a person gave the device in place of the factory's. The port
+// takes it when the driver restarts; until then the one before counts for everybody who is connected.
 
 #include "datastore/dm.h"
 #include "net/drivers/port_control.h"

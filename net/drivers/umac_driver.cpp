@@ -203,6 +203,7 @@ int UmacDriver::restart() {
     constexpr int hundred_milliseconds = 10, ten_milliseconds = 1;
     SemaphoreLock lock(task.turn());
     publishMacState(mac_closed);
+    takeStationAddress(*this);
     taskDelay(hundred_milliseconds);
     for (const uint32_t offset : {address_high, address_middle, address_low, filter_high, filter_low})
         write(offset, 0);
@@ -319,7 +320,7 @@ static EndObject* umacEndLoad(std::unique_ptr<UmacDriver> driver, const char* in
     publishMacState(mac_loading);
     setUpAsic(*driver);
     if (!umacInitParse(*driver, init_string)) return nullptr;
-    if (!readStationAddress(driver->station_address)) {
+    if (!takeStationAddress(*driver)) {
         printf("umacEndLoad: sysGetMacAddr failed.\n");
         return nullptr;
     }
