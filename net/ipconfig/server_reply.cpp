@@ -269,16 +269,17 @@ uint32_t wantedLeaseTime(const DhcpLease* lease) {
     return parameters.number(dhcp_option::asks_endless_lease, 1) == 0 ? lease->length : endless;
 }
 
-bool server_name_is_unused = false;
+bool serversNameCounts() { // more than a person's
+    return tcpMgrIsConfiguratorHigherPrecedence(source_dhcp, source_manual);
+}
+std::string serversName(const DhcpMessage& reply) {
+    const std::string name = reply.text(dhcp_option::host_name).substr(0, longest_host_name);
+    return tcpMgrValidateHostName(name) ? name : "";
+}
 
-// The stored name, or the one that the server gave where its word counts more than a person's.
 std::string hostNameToSend(const DhcpLease* lease) {
-    if (lease && tcpMgrIsConfiguratorHigherPrecedence(source_dhcp, source_manual)) {
-        const std::string given = lease->parameters.text(dhcp_option::host_name).substr(0, longest_host_name);
-        server_name_is_unused = !tcpMgrValidateHostName(given);
-        if (!server_name_is_unused) return given;
-    }
-    return dmGetText(key_host_name);
+    const std::string given = lease && serversNameCounts() ? serversName(lease->parameters) : "";
+    return given.empty() ? dmGetText(key_host_name) : given;
 }
 
 } // namespace
@@ -295,8 +296,8 @@ void addClientId(DhcpWriter& message) {
         message.add(dhcp_option::client_id, id);
 }
 
-bool serverNameIsUnused() {
-    return server_name_is_unused;
+bool serverNameIsUnused(const DhcpMessage& reply) {
+    return serversNameCounts() && serversName(reply).empty();
 }
 
 bool waitForOtherSessions(int seconds) {

@@ -21,7 +21,9 @@ bool saveReply(const DhcpMessage& reply, ReplyKind kind);
 // The options that go into every DISCOVER and REQUEST.
 void tcpDhcpSetOptions(DhcpWriter& message, const DhcpLease* lease);
 void addClientId(DhcpWriter& message);
-bool serverNameIsUnused(); // the server's word on the device's name counts, but it gave none that will do
+
+// The server's word on the device's name counts, but it gave none that will do.
+bool serverNameIsUnused(const DhcpMessage& reply);
 
 // A method's session has to wait for a person's. False when the time was not enough.
 bool waitForOtherSessions(int seconds);
