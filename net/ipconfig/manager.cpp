@@ -57,8 +57,9 @@ public:
 
 private:
     enum class State {
-        waits, // for a link, and for IPv4 to be switched on: nobody can be asked for an address
-        searches, // until one of the methods, or a person, commits an address. Or it will, when the present change is over
+        waits,    // for a link, and for IPv4 to be switched on: nobody can be asked for an address
+        changes,  // the address is being taken away: the search begins with the system manager's start command
+        searches, // until one of the methods, or a person, commits an address
         has_address // until somebody commits another one or none, IPv4 is switched off, or the hardware address changes
     };
     void searchOrWait();
@@ -168,12 +169,12 @@ void TcpManager::obeyStop(const SysMgrCommand& command) {
 
 void TcpManager::obeyChange(const SysMgrCommand& command) {
     if (command.reason == reason_mac_address) {
-        state_ = State::searches;
+        state_ = State::changes;
         if (hasNoCable()) return;
         search_.end();
         changeToAuto();
     } else if (command.reason == reason_protocol && concernsIpv4(command)) {
-        state_ = State::searches;
+        state_ = State::changes;
         if (ipv4IsOn()) return;
         ifConfigSetIPv4Proto(false);
         search_.end();
@@ -187,7 +188,7 @@ void TcpManager::obeySession(TmSession session) {
     const uint32_t change = SessionValues(session).word(key_reconfiguration_pending);
     stageUnchecked(session, key_reconfiguration_pending, change_none);
     if (change == change_none) return;
-    state_ = State::searches;
+    state_ = State::changes;
     if (hasNoCable()) return; // the values are stored, and the next search takes them up
     if (change == change_to_automatic) {
         changeToAuto();
