@@ -39,6 +39,8 @@ inline constexpr int one_column = -1;
 std::optional<PageLine> configPageGetLine(PageKind kind, int line, int gap = 10,
                                           int language = language_printer);
 
+std::string configPageTcpConfigBy(int language); // who gave the IPv4 address: "DHCP/TFTP"
+
 // How many lines PageKind::all has in one column: the rows of the management stations' table.
 inline constexpr Setting<uint32_t> cKeyConfigPageIndex{0x08320001};
 
