@@ -63,7 +63,7 @@ EwsContext* whoGivesWay() {
 // The channel is free as soon as the service has let go of it.
 void makeRoom() {
     EwsContext* user = whoGivesWay();
-    if (!user || tick64Get() < letsOthersByAt(user)) return;
+    if (!user || !hasCome(letsOthersByAt(user))) return;
     giveBack(user, ofConnection<IppUse>(user).channel);
     ewsInternalAbort(user);
 }
