@@ -26,6 +26,7 @@ EwsContext* waiting = nullptr; // the request that goes on when the device has n
 // The connection that brings the file. When it ends, a file that is not whole is forgotten.
 struct Upload final : ConnectionPart {
     ~Upload() override { end(); }
+    bool keepsPlace() const override { return is_open; }
     void end() {
         if (is_open) uploadClose();
         is_open = false;
