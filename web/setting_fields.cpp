@@ -131,6 +131,28 @@ void refuseLostRow(http::EwsContext* context, std::string_view control, int labe
     if (std::ranges::any_of(cells, isNew)) refuse(context, control, label, ztwebGetNlsStr(context, reason));
 }
 
+std::string sumOf(std::span<const Key> settings) {
+    std::string values;
+    for (const Key key : settings)
+        for (int i = 0; i < dmNumObjects(key); ++i) {
+            std::string value(static_cast<size_t>(dmKeyMaxSize(key)), '\0');
+            uint32_t word = 0;
+            if (isWord(key))
+                value = std::to_string(dmGet(key, &word, i) < 0 ? 0 : word);
+            else if (isType(type_string, key))
+                value = dmGetText(key, i);
+            else
+                dmGetStruct(key, value.data(), static_cast<int>(value.size()), i);
+            values += value + '\n';
+        }
+    return std::to_string(std::hash<std::string>()(values));
+}
+
+void tellOutdated(http::EwsContext* context) {
+    addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_outdated),
+              ztwebGetNlsStr(context, text_web_outdated_why));
+}
+
 // ------------------------------------------------------------------------------------------------------------ a submit
 
 void refuseField(http::EwsContext* context, const FieldFacts& field, int error, std::string_view text,

@@ -164,6 +164,27 @@ struct LeftCell {
 void refuseLostRow(http::EwsContext* context, std::string_view control, int label, int reason,
                    std::initializer_list<LeftCell> cells);
 
+// A page that shows whole tables of the store takes a sum of all that it shows along, in its hidden field `Seen`. What its reader
+// changes is meant for the rows that he has seen: once others have changed them, nothing of it is taken, and the page comes back with
+// what is there now.
+//
+//     showSeen(context, *form, settings);                              // constexpr Key settings[] = {key_access_list, ...};
+//     if (isOutdated(context, *form, settings)) return page;           // when the page is posted
+std::string sumOf(std::span<const Key> settings);
+void tellOutdated(http::EwsContext* context);
+
+template<class Form>
+void showSeen(http::EwsContext* context, Form& form, std::span<const Key> settings) {
+    showField(context, form, FIELD(Form, Seen), sumOf(settings));
+}
+template<class Form>
+bool isOutdated(http::EwsContext* context, const Form& form, std::span<const Key> settings) {
+    const bool is_sent = form.status.Seen & http::field_posted; // a program that leaves it out means all rows
+    if (!is_sent || form.Seen == sumOf(settings)) return false;
+    tellOutdated(context);
+    return true;
+}
+
 // The caption of a button.
 #define SHOW_BUTTON(context, form, name, text)                                                                 \
     ((form).name = ofRequest(context, ztwebGetNlsStr(context, text)), (form).status.name |= http::field_served)
