@@ -125,9 +125,9 @@ void FtpSession::download(const std::string& name) {
         return reply(450, text);
     }
     replyFirst(150, "CAUTION: Do not disconnect power during the Orvane");
-    replyMore("     upgrade. Disconnecting power during the upgrade will");
-    replyMore("     damage the print server. Upgrading the firmware on");
-    replyMore("     your Orvane print server will take up to 8 minutes.");
+    sendLine("     upgrade. Disconnecting power during the upgrade will");
+    sendLine("     damage the print server. Upgrading the firmware on");
+    sendLine("     your Orvane print server will take up to 8 minutes.");
     ioctl(device, dld_no_restart, intptr_t{1}); // the client hears first how it went
     ioctl(device, dld_file_name, name.substr(0, 64).c_str());
     if (openData()) receiveFirmware(device);
