@@ -57,7 +57,7 @@ public:
 
 private:
     void ask();
-    std::vector<Found> askOthers(const SapEntry& server);
+    void askForOthers(const SapEntry& server, std::vector<Found>& found);
 
     FileServer::Wait wait_;
     const uint16_t type_;
