@@ -1,7 +1,7 @@
 #include "webservices/printing/connection.h"
 
 #include "net/sockets/socket.h"
-#include "settings/printing.h"
+#include "printerlink/print_job.h"
 #include "settings/tcp_ip.h"
 
 namespace vireo {
@@ -11,16 +11,29 @@ namespace {
 constexpr size_t longest_envelope = 65536, printed_at_once = 262144;
 constexpr char soap_type[] = "application/soap+xml";
 
-// A client that says nothing for so long has to go, whatever the printers' clients may do.
-int patience() {
-    constexpr int without_limit = 60;
-    const auto seconds = static_cast<int>(key_idle_timeout.find().value_or(0));
-    return seconds ? seconds : without_limit;
-}
-
 } // namespace
 
+void PrintingConnection::sendAway() const {
+    shutdown(socket_, shut_both); // which his task notices
+}
+
+bool PrintingConnection::awaitClient() {
+    static const PrintJob none; // the printer has taken what he sent before
+    silence_ = {};
+    is_awaited_ = true;
+    do {
+        waiter_.toRead(socket_);
+        waiter_.until(silence_.end());
+        waiter_.wait();
+        waiter_.dropChanges();
+        silence_.watchPrinter(none);
+    } while (!waiter_.canRead(socket_) && !hasCome(silence_.end()));
+    is_awaited_ = false;
+    return waiter_.canRead(socket_);
+}
+
 bool PrintingConnection::receive() {
+    if (!awaitClient()) return false;
     constexpr size_t most = 32768;
     const size_t before = input_.size();
     input_.resize(before + most);
@@ -136,9 +149,8 @@ void PrintingConnection::answerRequest() {
 }
 
 void PrintingConnection::serve() {
-    const timeval limit{patience(), 0};
-    setsockopt(socket_, socket_option::level, socket_option::receive_time_out, limit);
-    setsockopt(socket_, socket_option::level, socket_option::send_time_out, limit);
+    constexpr timeval to_take_the_answer{60, 0};
+    setsockopt(socket_, socket_option::level, socket_option::send_time_out, to_take_the_answer);
     setsockopt(socket_, socket_option::level, socket_option::receive_buffer,
                static_cast<int>(key_tcp_window.find().value_or(32768)));
     http::RequestHead head;

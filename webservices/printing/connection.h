@@ -5,6 +5,7 @@
 
 #include "kits/http/message.h"
 #include "kits/http/multipart.h"
+#include "printsvc/print_client.h"
 #include "webservices/printing/operations.h"
 
 namespace vireo {
@@ -14,9 +15,14 @@ public:
     PrintingConnection(int socket, PrintingServices& services) : socket_(socket), services_(services) {}
     void serve(); // closes it
 
+    // For the service's task, when others want his place: who prints keeps it.
+    uint64_t givesWayAt() const { return is_awaited_ && !is_printing_ ? silence_.letsOthersByAt() : 0; }
+    void sendAway() const;
+
 private:
     bool readHead(http::RequestHead* head);
     void readBody(const http::RequestHead& head);
+    bool awaitClient(); // false: he has been silent for too long
     bool receive();
     void send(std::string_view text);
     void answer(int status, const std::string& envelope);
@@ -34,6 +40,9 @@ private:
     }
 
     const int socket_;
+    Waiter waiter_{ClientSilence::followed};
+    ClientSilence silence_;
+    bool is_awaited_ = false;
     PrintingServices& services_;
     std::string input_, envelope_, document_;
     std::optional<ServiceRequest> request_;
