@@ -245,17 +245,11 @@ std::string getUpTime() {
 bool isWebAddress(std::string_view text) {
     return text.starts_with("http://") || text.starts_with("https://");
 }
-std::string getSupportInfo(Key key) {
-    const std::string text = dmGetText(key);
-    const bool is_link = key == key_product_support_link || key == key_technical_support_link;
-    return is_link && !isWebAddress(text) ? "" : text;
-}
 
 bool isAnySupportInfoAvailable() {
-    for (const Key key : {Key(key_admin_name), Key(key_admin_phone), Key(key_product_support_link),
-                          Key(key_technical_support_link)})
-        if (!getSupportInfo(key).empty()) return true;
-    return false;
+    return !(key_admin_name.get() + key_admin_phone.get() + key_product_support_link.get() +
+             key_technical_support_link.get())
+                .empty();
 }
 
 static std::string linesOf(EwsContext* context, PageKind kind) {

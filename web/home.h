@@ -47,8 +47,7 @@ bool isConnected();
 std::string getDataRate(http::EwsContext* context);
 std::string configuredBy(http::EwsContext* context);
 std::string getMacAddr();
-bool isWebAddress(std::string_view text);
-std::string getSupportInfo(Key key); // "" for a link that is none
+bool isWebAddress(std::string_view text); // only then it becomes a link
 bool isAnySupportInfoAvailable();
 
 // Counters: a section for each protocol
