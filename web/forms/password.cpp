@@ -82,9 +82,11 @@ const char* ewaFormSubmit_passwordForm(EwsContext* context, passwordForm* form) 
         if (!hasSetting(key_password_is_set_community)) return;
         if (is_community != was_community)
             set(session.set(key_password_is_set_community, uint32_t{is_community}));
-        if (is_community && (!was_community || (password && *password != present))) {
+        // Without a password the community keeps its name: an empty one would let everybody write.
+        const std::string& name = password ? *password : present;
+        if (is_community && (was_community ? name != present : !name.empty())) {
             set(session.set(key_snmp_community_source, 1u));
-            set(session.set(key_set_community, password ? password->c_str() : present.c_str()));
+            set(session.set(key_set_community, name.c_str()));
         }
     });
     if (!hasApplied(context)) return answer;
