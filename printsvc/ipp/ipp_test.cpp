@@ -107,6 +107,10 @@ TEST_F(Ipp, AnswersEachRequestWithItsStatus) {
          head(4) + printer + attribute(boolean, "ipp-attribute-fidelity", "\1") + group +
              attribute(integer, "copies", number(2)) + end,
          attributes_not_supported},
+        {"strict about the job alone",
+         head(4) + printer + attribute(boolean, "ipp-attribute-fidelity", "\1") +
+             attribute(text, "x-new", "x") + end,
+         successful},
         {"not strict", head(4) + printer + group + attribute(integer, "copies", number(2)) + end, successful},
     };
     for (const auto& c : cases)
