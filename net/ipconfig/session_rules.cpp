@@ -79,6 +79,8 @@ bool resetsOne(TmSession session, Key key, bool everything) {
     if (value_origins.isAutomatic) return value_origins.isAutomatic(session, key);
     // Without an owner it is the user's, and DHCPv6 has nothing to do with IPv4's methods.
     if (owner == 0 || owner == source_dhcpv6 || !dataObjAttrLibHasNoted(session, key)) return false;
+    const bool only_renews = tmGetConfigurator(tmConfiguratorId(session)) == key_method_in_effect.get();
+    if (owner == source_tftp && only_renews) return false; // the file that the method has named still counts
     return !manualConfiged(owner) || (key == key_domain_name && dmGetText(key).empty());
 }
 
