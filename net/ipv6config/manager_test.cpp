@@ -247,8 +247,8 @@ TEST_F(Ipv6ManagerTest, AServerNamesTheDeviceUnlessAPersonHas) {
     router_is_there = false;
     leases = {addressOf("2001:db8:4::1")};
     const Bytes none(16), name = {0, 5, 'g', 'i', 'v', 'e', 'n', 3, 'l', 'a', 'b', 0};
-    const Ipv6Bytes server = addressOf("2001:db8::53");
-    parameters = option(23, none + Bytes(server.begin(), server.end())) +
+    const Ipv6Bytes server = addressOf("2001:db8::53"), router = addressOf("fe80::1");
+    parameters = option(23, none + Bytes(router.begin(), router.end()) + Bytes(server.begin(), server.end())) +
                  option(24, {3, 'o', 'n', 'e', 0, 3, 't', 'w', 'o', 0}) + option(39, name);
     start();
     seconds(1);
