@@ -1,20 +1,11 @@
 // A stream from a client on the wire through the card to a program in the printer. The same wire into a printed file is measured
 // in printsvc/raw_port_bench.cpp.
 
-#include "board/printer/printer.h"
-#include "net/ipconfig/parameters.h"
-#include "platform/task.h"
-#include "printerlink/hlio.h"
-#include "printerlink/start.h"
-#include "printsvc/print_settings.h"
+#include "printsvc/bench_card.h"
 #include "proxy/data_manager.h"
-#include "security/password_store.h"
-#include "settings/addresses.h"
-#include "tests/support/network/ethernet_card.h"
 #include "tests/support/network/tcp_peer.h"
 
 #include <benchmark/benchmark.h>
-#include <filesystem>
 
 namespace vireo {
 namespace {
@@ -39,31 +30,17 @@ void openSink(printer::CardNetwork& network) {
 }
 
 ethernet::TestWire& startProxy() {
-    static ethernet::TestWire& wire = []() -> ethernet::TestWire& {
-        ethernet::TestWire& made = startEthernetCard();
-        auto* slot = new backplane::Slot;
-        hlioShutdown(); // other benchmarks of this program have a printer, too
-        hlioInit();
-        backplane::plug(slot);
-        auto* printer = new printer::Printer(*slot, {.printed_folder = std::filesystem::temp_directory_path()});
-        printer->start();
-        BpInit();
-        while (!printer->introduced())
-            taskDelay(1);
-        tcpStat_init();
-        createPrintSettings();
-        createPassword();
-        TcpMgrParamInit();
-        loamKeyTcpConfigTCPIPState.set(true);
+    [[maybe_unused]] static const bool started = [] {
+        printer::Printer& printer = benchCard().printer;
         xip2TaskStart();
-        while (!printer->network().offers(printer::CardNetwork::tcp))
+        while (!printer.network().offers(printer::CardNetwork::tcp))
             taskDelay(1);
-        openSink(printer->network());
-        printer->command("status"); // wakes it
+        openSink(printer.network());
+        printer.command("status"); // wakes it
         taskDelay(10);
-        return made;
+        return true;
     }();
-    return wire;
+    return benchCard().wire;
 }
 
 void ProxiedStream(benchmark::State& state) {

@@ -1,65 +1,31 @@
 // Pages for clients that look at the device, each on a connection of its own, and a print job beside them.
 
-#include "board/printer/printer.h"
 #include "datastore/dm.h"
-#include "net/ipconfig/host_access.h"
-#include "net/ipconfig/parameters.h"
-#include "platform/task.h"
-#include "printerlink/hlio.h"
-#include "printerlink/start.h"
-#include "printsvc/print_settings.h"
-#include "printsvc/raw_port.h"
+#include "printsvc/bench_card.h"
 #include "printsvc/test_client.h"
-#include "security/password_store.h"
-#include "settings/addresses.h"
 #include "settings/names.h"
 #include "settings/web.h"
-#include "tests/support/network/ethernet_card.h"
 #include "tests/support/network/tcp_peer.h"
 #include "web/printer_facts.h"
 #include "web/server.h"
 
 #include <benchmark/benchmark.h>
-#include <cstdlib>
-#include <filesystem>
 
 namespace vireo {
 namespace {
 
-std::string folder;
-
-ethernet::TestWire& startWebServer() {
-    static ethernet::TestWire& wire = []() -> ethernet::TestWire& {
-        ethernet::TestWire& made = startEthernetCard();
-        char name[] = "/tmp/vireo-bench-XXXXXX";
-        folder = mkdtemp(name);
-        std::at_quick_exit([] { std::filesystem::remove_all(folder); });
-        auto* slot = new backplane::Slot;
-        hlioShutdown(); // other benchmarks of this program have a printer, too
-        hlioInit();
-        backplane::plug(slot);
-        auto* printer = new printer::Printer(*slot, {.printed_folder = folder});
-        printer->start();
-        BpInit();
-        while (!printer->introduced())
-            taskDelay(1);
+BenchCard& startWebServer() {
+    [[maybe_unused]] static const bool started = [] {
+        benchCard();
         dmKeepString(key_host_name, "bench", 33);
-        tcpStat_init();
-        createPrintSettings();
-        createPassword();
-        TcpMgrParamInit();
-        loamKeyTcpConfigTCPIPState.set(true);
         createWebSettings();
-        vireoAclInit();
-        vireo_p9100init();
-        vireo_p9100actv();
         startPrinterFacts();
         ewaTaskStart();
         while (!key_web_started.get())
             taskDelay(1);
-        return made;
+        return true;
     }();
-    return wire;
+    return benchCard();
 }
 
 bool load(const char* path) {
@@ -106,12 +72,12 @@ BENCHMARK_CAPTURE(Pages, static_file, "/style.css")->Arg(1)->Arg(8)->UseRealTime
 
 // Visitors load a page four times a second each.
 void PrintJobBesideVisitors(benchmark::State& state) {
-    ethernet::TestWire& wire = startWebServer();
+    const BenchCard& card = startWebServer();
     constexpr int64_t size = 256 << 20;
     Visitors visitors{"/", 1 << 30, 25};
     visitors.come(static_cast<int>(state.range(0)));
     for (auto _ : state) {
-        TcpPeer client(wire, test_station, test_address, 9100);
+        TcpPeer client(card.wire, test_station, test_address, 9100);
         if (!client.connect()) return state.SkipWithError("the print server does not answer");
         client.send(size);
         if (!client.end()) return state.SkipWithError("the job was not printed");
@@ -119,8 +85,7 @@ void PrintJobBesideVisitors(benchmark::State& state) {
     visitors.pages = 0;
     visitors.wait();
     state.SetBytesProcessed(state.iterations() * size);
-    for (const auto& file : std::filesystem::directory_iterator(folder))
-        std::filesystem::remove(file);
+    card.throwPagesAway();
 }
 BENCHMARK(PrintJobBesideVisitors)->Arg(0)->Arg(8)->UseRealTime();
 

@@ -1,53 +1,20 @@
 // Whole jobs from a client on the card itself: by web services, and through the raw port to compare with.
 
-#include "board/printer/printer.h"
 #include "datastore/dm.h"
-#include "net/ipconfig/host_access.h"
-#include "net/ipconfig/parameters.h"
-#include "printerlink/hlio.h"
-#include "printerlink/start.h"
-#include "printsvc/print_settings.h"
-#include "printsvc/raw_port.h"
+#include "printsvc/bench_card.h"
 #include "printsvc/test_client.h"
-#include "security/password_store.h"
-#include "settings/addresses.h"
 #include "settings/system.h"
 #include "settings/web_services.h"
-#include "tests/support/network/ethernet_card.h"
 #include "webservices/printing/printing.h"
 
 #include <benchmark/benchmark.h>
-#include <cstdlib>
-#include <filesystem>
 
 namespace vireo {
 namespace {
 
-std::string folder;
-
-void startPrintServer() {
+void startWebPrinting() {
     [[maybe_unused]] static const bool started = [] {
-        startEthernetCard();
-        char name[] = "/tmp/vireo-bench-XXXXXX";
-        folder = mkdtemp(name);
-        std::at_quick_exit([] { std::filesystem::remove_all(folder); });
-        auto* slot = new backplane::Slot;
-        hlioShutdown(); // other benchmarks of this program have a printer, too
-        hlioInit();
-        backplane::plug(slot);
-        auto* printer = new printer::Printer(*slot, {.printed_folder = folder});
-        printer->start();
-        BpInit();
-        while (!printer->introduced())
-            taskDelay(1);
-        tcpStat_init();
-        createPrintSettings();
-        createPassword();
-        TcpMgrParamInit();
-        loamKeyTcpConfigTCPIPState.set(true);
-        vireoAclInit();
-        vireo_p9100init();
-        vireo_p9100actv();
+        benchCard();
         dmKeepUint32(key_shutdown_applications, 0);
         web_printing_is_held_off = false;
         initWebPrinting();
@@ -78,7 +45,7 @@ std::string post(const std::string& type, const std::string& begin, const std::s
 }
 
 void RawPortJobsOnTheCard(benchmark::State& state) {
-    startPrintServer();
+    benchCard();
     const std::string data(static_cast<size_t>(state.range(0)), 'x');
     for (auto _ : state) {
         TestClient client;
@@ -91,7 +58,7 @@ void RawPortJobsOnTheCard(benchmark::State& state) {
 BENCHMARK(RawPortJobsOnTheCard)->Arg(256 << 20)->UseRealTime();
 
 void WebServiceJobsOnTheCard(benchmark::State& state) {
-    startPrintServer();
+    startWebPrinting();
     const std::string data(static_cast<size_t>(state.range(0)), 'x');
     for (auto _ : state) {
         const std::string made = post("application/soap+xml", request("CreatePrintJob", ""));
