@@ -183,6 +183,11 @@ void replace(tmSessionObject_t* object, const Entry& entry) {
     object->length = sizeof replacement;
 }
 
+bool isWhole(const LpdQueue& queue) {
+    return isTerminated(queue.name) && isTerminated(queue.before) && isTerminated(queue.after) &&
+           queue.type <= queue_binary_postscript;
+}
+
 int lpdProcessQueues(TmSession session, tmSessionObject_t* object) {
     int refusal;
     if (object->key == key_lpd_default_queue) {
@@ -203,9 +208,7 @@ int lpdProcessQueues(TmSession session, tmSessionObject_t* object) {
     LpdQueue wanted, stored;
     if (object->length != sizeof wanted) return -1;
     std::memcpy(&wanted, object->value, sizeof wanted);
-    if (!isTerminated(wanted.name) || !isTerminated(wanted.before) || !isTerminated(wanted.after) ||
-        wanted.type > queue_binary_postscript)
-        return -1;
+    if (!isWhole(wanted)) return -1;
     if ((refusal = checkQueue(session, object->index, wanted, &stored)) != 0) return refusal;
     replace(object, stored);
     return 0;
@@ -214,14 +217,10 @@ int lpdProcessQueues(TmSession session, tmSessionObject_t* object) {
 // --------------------------------------------------------------------------------------------------------------------- keys
 
 bool isQueue(const SettingValue& value) {
-    LpdQueue queue;
-    std::memcpy(&queue, value.data(), sizeof queue);
-    return isTerminated(queue.name) && isTerminated(queue.before) && isTerminated(queue.after) &&
-           queue.type <= queue_binary_postscript;
+    return isWhole(value.record<LpdQueue>());
 }
 bool isString(const SettingValue& value) {
-    LpdString string;
-    std::memcpy(&string, value.data(), sizeof string);
+    const auto string = value.record<LpdString>();
     return isTerminated(string.name) && isTerminated(string.value);
 }
 
