@@ -10,6 +10,7 @@
 #include "page/print_page.h"
 #include "platform/task.h"
 #include "settings/diagnostics.h"
+#include "settings/ipv6.h"
 #include "texts/texts.h"
 
 #include <algorithm>
@@ -164,6 +165,7 @@ void diagAppPing(int run) {
 
 void diagAppStartPing() {
     constexpr int priority = 70, stack_size = 0x4000;
+    if (!dmGetUint32D(loamKeyTcpConfigTCPIPv6State, 0)) key_ping_uses_ipv6.set(false); // nobody can choose now
     const int task = taskSpawn("tDiagAppPing", priority, 0, stack_size, diagAppPing, ++runs);
     setPingTask(task);
     diagAppSetState(task < 0 ? diagnostics_idle : diagnostics_ping);

@@ -1,8 +1,12 @@
 #include "diagnostics/ping.h"
 
 #include "datastore/dm.h"
+#include "datastore/tm.h"
+#include "diagnostics/ping_task.h"
 #include "diagnostics/settings.h"
 #include "platform/task.h"
+#include "settings/diagnostics.h"
+#include "settings/ipv6.h"
 #include "tests/support/network/frames.h"
 #include "tests/support/network/wire_port.h"
 
@@ -138,6 +142,28 @@ TEST(DiagnosticsSettings, RefuseWhatCannotBeDone) {
     setPingTask(-2);
     EXPECT_GE(key_ping_received.set(99), 0);
     EXPECT_EQ(key_ping_received.get(), 0u) << "only a ping knows its results";
+}
+
+TEST(DiagnosticsSettings, APingByIpv6IsOneThatCanBe) {
+    nmInit();
+    dmInit(0, dm_mode_no_writer);
+    TransactionManagerInit();
+    ASSERT_EQ(createDiagAppKeys(), 0);
+    key_ping_size.set(2000);
+    ConfigSession session(source_snmp | session_read_write);
+    EXPECT_EQ(session.set(key_ping_uses_ipv6, 1u), 0);
+    EXPECT_EQ(session.word(key_ping_size), 64u) << "as people see it before they save";
+    EXPECT_EQ(session.commit(), 0);
+    EXPECT_EQ(key_ping_size.get(), 64u);
+
+    key_ping_count.set(0);
+    dmKeepUint32(loamKeyTcpConfigTCPIPv6State, 1);
+    for (const bool has_ipv6 : {true, false}) {
+        loamKeyTcpConfigTCPIPv6State.set(has_ipv6);
+        diagAppStartPing();
+        EXPECT_EQ(key_ping_uses_ipv6.get(), has_ipv6);
+        diagAppStopPing();
+    }
 }
 
 } // namespace vireo

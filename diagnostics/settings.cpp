@@ -1,6 +1,8 @@
 #include "diagnostics/settings.h"
 
 #include "datastore/setting_facts.h"
+#include "datastore/tm.h"
+#include "datastore/typed_access.h"
 #include "net/ipconfig/addresses.h"
 #include "net/sockets/address_text.h"
 #include "net/sockets/socket_address.h"
@@ -39,6 +41,15 @@ int setPingSize(void* context, const void* value, Key key, int length, int index
     const uint32_t stored = good ? size : usual_size;
     dmSetDefault(context, &stored, key, length, index);
     return good ? 0 : refuse();
+}
+
+// IPv6 takes shorter packets: a size beyond them goes with the choice.
+int validatePingTarget(TmSession session, tmSessionObject_t* object) {
+    const uint32_t uses_ipv6 = SettingValue(key_ping_uses_ipv6, object->value).word();
+    if (uses_ipv6 > 1) return tm_bad_value;
+    SessionValues values(session);
+    const bool is_too_long = uses_ipv6 && values.word(key_ping_size) > most_ipv6_size;
+    return is_too_long ? values.set(key_ping_size, usual_size) : 0;
 }
 
 bool isHostAddress(const SettingValue& value) {
@@ -92,6 +103,10 @@ constexpr SettingFacts settings[] = {
 } // namespace
 
 int createDiagAppKeys() {
+    constexpr uint32_t registrant = 1;
+    const tmObjectRegistration_t target{
+        .key = key_ping_uses_ipv6, .type = data_uint32, .validate = validatePingTarget};
+    tmRegisterObject(registrant, &target);
     return keepSettings(settings);
 }
 
