@@ -1,6 +1,7 @@
 #include "firmware/receiver.h"
 
 #include "datastore/test_store.h"
+#include "datastore/tm.h"
 #include "firmware/download.h"
 #include "firmware/status.h"
 #include "firmware/test_image_flash.h"
@@ -154,6 +155,16 @@ TEST_F(Firmware, SuitsTheProgramThatRuns) {
               0u);
     EXPECT_EQ(flash.images["/shortstack"].substr(0, 6), "rescue");
     EXPECT_EQ(flash.images.count("/codeimage"), 0u);
+}
+
+TEST_F(Firmware, CannotBeAllowedUnsignedBeforeADownloadAsks) {
+    TransactionManagerInit();
+    for (const bool asks : {false, true}) {
+        key_download_pending.set(asks);
+        ConfigSession session(source_front_panel | session_read_write);
+        EXPECT_EQ(session.set(key_download_verifies, 0u) == 0, asks);
+        EXPECT_EQ(session.set(key_download_verifies, 1u), 0);
+    }
 }
 
 } // namespace vireo

@@ -139,8 +139,9 @@ bool MenuElement::accepts(std::string_view text) const {
            });
 }
 
-// A value that its setting refuses is no longer shown.
+// What is hidden is nobody's to set now. A value that its setting refuses is no longer shown.
 bool MenuElement::apply(MenuContext& context, const MenuValue& value) {
+    if (isHidden(context)) return false;
     value_ = value;
     const int result = (row_.functions.write ? row_.functions.write : stageSetting)(context, row_, value);
     refused_ = result < 0;
