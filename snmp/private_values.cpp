@@ -212,9 +212,7 @@ int changeExtraPort(const ObjectCall&, SessionValues& session, const ObjectValue
     const auto count = session.word(key_extra_port_count);
     uint32_t ports[] = {count > 0 ? session.word(key_extra_port, 0, 0) : 0,
                         count > 1 ? session.word(key_extra_port, 0, 1) : 0};
-    const uint32_t wanted = wordOf(value);
-    if (wanted != 0 && wanted != 9600 && (wanted < 3000 || wanted > 9000)) return wrong_value;
-    ports[entry] = wanted;
+    ports[entry] = wordOf(value);
     int refusal = qvUtilProcess9100RawPortList(session.handle(), key_extra_port, "0", 0);
     for (const uint32_t port : ports)
         if (port != 0 && refusal == 0)
