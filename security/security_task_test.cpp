@@ -151,6 +151,14 @@ TEST_F(Identity, AWeakOneOfItsOwnIsRenewedAtTheNextStart) {
     EXPECT_EQ(key_https_state.get(), https_required);
 }
 
+TEST_F(Identity, WhoRequiresHttpsBeforeThereIsACertificateIsHeard) {
+    ASSERT_EQ(key_https_state.get(), https_off);
+    key_https_state.set(https_required); // a fleet's file comes with the network
+    connect();
+    ASSERT_TRUE(isPair());
+    EXPECT_EQ(key_https_state.get(), https_required);
+}
+
 TEST_F(Identity, ACaAnswersARequest) {
     connect();
     const std::string before = certificateInForce();
