@@ -45,22 +45,19 @@ int rowOf(TmSession session, Key key, std::string_view name) {
     return -1;
 }
 
-int asLineResult(int result) {
-    switch (result) {
-    case lpd_name_exists:
-        return line_queue_exists;
-    case lpd_no_such_reference:
-        return line_no_string;
-    default:
-        return result;
-    }
+// Where a new entry goes. A session compares names with those above alone, until the save: then all that was typed would be lost.
+template<class Row>
+int rowForNew(TmSession session, Key key, std::string_view name, int exists, int full) {
+    if (rowOf<Row>(session, key, name) >= 0) return exists;
+    const int free_row = rowOf<Row>(session, key, "");
+    return free_row < 0 ? full : free_row;
 }
 
 int addQueue(LineSession& line, const LineInput& input) {
     if (input.count < 2 || input.count > 5) return tm_bad_value;
-    if (rowOf<LpdQueue>(line.session, key_lpd_queues, input.value()) >= 0) return line_queue_exists;
-    const int free_row = rowOf<LpdQueue>(line.session, key_lpd_queues, "");
-    if (free_row < 0) return line_queues_full;
+    const int row =
+        rowForNew<LpdQueue>(line.session, key_lpd_queues, input.value(), line_queue_exists, line_queues_full);
+    if (row < 0) return row;
     LpdQueue queue{};
     copyTo(queue.name, asStored(input.value()));
     if (!takeStrings(queue.before, input.words[2]) || !takeStrings(queue.after, input.words[3]))
@@ -72,18 +69,19 @@ int addQueue(LineSession& line, const LineInput& input) {
         if (found == std::end(processings)) return line_bad_processing;
         queue.type = static_cast<uint32_t>(found - processings);
     }
-    return asLineResult(tmSetValue(line.session, key_lpd_queues, &queue, sizeof queue, free_row));
+    const int refusal = tmSetValue(line.session, key_lpd_queues, &queue, sizeof queue, row);
+    return refusal == lpd_no_such_reference ? line_no_string : refusal;
 }
 
 int addString(LineSession& line, const LineInput& input) {
     if (input.count != 3) return tm_bad_value;
-    if (rowOf<LpdString>(line.session, key_lpd_strings, input.value()) >= 0) return line_string_exists;
-    const int free_row = rowOf<LpdString>(line.session, key_lpd_strings, "");
-    if (free_row < 0) return line_strings_full;
+    const int row = rowForNew<LpdString>(line.session, key_lpd_strings, input.value(), line_string_exists,
+                                         line_strings_full);
+    if (row < 0) return row;
     LpdStringText string{};
     copyTo(string.name, asStored(input.value()));
     if (!copyTo(string.text, input.words[2])) return tm_bad_value;
-    return asLineResult(tmSetValue(line.session, key_lpd_strings, &string, sizeof string, free_row));
+    return tmSetValue(line.session, key_lpd_strings, &string, sizeof string, row);
 }
 
 template<class Row>
@@ -103,13 +101,14 @@ int setQueue(LineSession& line, const LineInput& input) {
 
 int setQueueString(LineSession& line, const LineInput& input) {
     if (input.row->keyword() == "addstring") return addString(line, input);
+    if (lpdIsStringSent(line.session, asStored(input.value()))) return line_string_is_sent;
     return deleteRow<LpdString>(line, input, key_lpd_strings, line_no_string);
 }
 
 int setDefaultQueue(LineSession& line, const LineInput& input) {
     if (input.count != 2) return tm_bad_value;
-    if (rowOf<LpdQueue>(line.session, key_lpd_queues, input.value()) < 0) return line_no_queue;
-    return qvUtilSetStrValue(line.session, input.row->key, asStored(input.value()));
+    const int refusal = qvUtilSetStrValue(line.session, input.row->key, asStored(input.value()));
+    return refusal == lpd_no_such_reference ? line_no_queue : refusal;
 }
 
 std::vector<std::string> queueTexts(TmSession session) {

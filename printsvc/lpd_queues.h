@@ -9,6 +9,7 @@
 #include "settings/printing.h"
 
 #include <string>
+#include <string_view>
 
 namespace vireo {
 
@@ -44,12 +45,15 @@ enum LpdQueueError : int {
     lpd_not_found = -101,
     lpd_name_exists = -102,
     lpd_no_such_reference = -103, // a string or queue that the value names
+    lpd_string_is_sent = -104,    // by a queue, so that it cannot go
     lpd_is_default_queue = -107,  // which cannot be deleted
     lpd_no_default_queue = -108,
     lpd_is_built_in = -109,
     lpd_bad_queue_name = -110,
     lpd_bad_string_name = -111
 };
+
+int lpdReason(int refusal, Key table); // as a text for people
 
 int lpd_keepQueues(); // start-up only: the keys; 0, or -1
 void lpdRegisterTMObjects();
@@ -65,6 +69,8 @@ int lpd_printFindQString(const char* name, LpdStringText* string);
 int loam_printFindQueue(TmSession session, const char* name, LpdQueue* queue = nullptr,
                         int* printer_port = nullptr);
 int loam_printFindQString(TmSession session, const char* name, LpdStringText* string = nullptr);
+
+bool lpdIsStringSent(TmSession session, std::string_view name); // by a queue
 
 // One entry as front ends show it: an LpdStringText, an LpdQueue or the default queue's name. 0, or 0x80000000.
 int lpdQgetValue(Key key, void* buffer, int size, int index);

@@ -420,6 +420,23 @@ TEST_F(LpdQueues, StayWholeWhateverIsEntered) {
                                      "b");
 }
 
+TEST_F(LpdQueues, KeepWhatTheySend) {
+    EXPECT_EQ(stage(key_lpd_strings, 3, LpdStringText{"HDR", "a"}), 0);
+    EXPECT_EQ(stage(key_lpd_queues, 6, LpdQueue{.name = "Sends", .after = "hdr"}), 0);
+    EXPECT_EQ(stage(key_lpd_strings, 3, LpdStringText{}), lpd_string_is_sent);
+    EXPECT_EQ(stage(key_lpd_strings, 3, LpdStringText{"FTR", "a"}), lpd_string_is_sent);
+    ConfigSession both(source_web | session_read_write);
+    const LpdStringText no_string{};
+    const LpdQueue no_queue{};
+    EXPECT_EQ(both.set(key_lpd_strings, &no_string, sizeof no_string, 3), 0);
+    EXPECT_EQ(both.set(key_lpd_queues, &no_queue, sizeof no_queue, 6), 0);
+    EXPECT_EQ(both.commit(), 0);
+
+    EXPECT_EQ(stage(key_lpd_queues, 5, LpdQueue{.name = "Odd"}), 0);
+    key_lpd_default_queue.set("Odd");
+    EXPECT_EQ(stage(key_lpd_queues, 5, LpdQueue{.name = "Other"}), lpd_is_default_queue);
+}
+
 TEST(TextSense, KnowsPlainText) {
     const struct {
         std::string_view data;
