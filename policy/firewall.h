@@ -12,7 +12,7 @@ namespace vireo {
 
 struct Packet;
 
-// For each rule, in the order in which they are tried, since the last change of the policy
+// For each rule, in the order in which they are tried, since the rules were last loaded
 inline constexpr Key key_firewall_drops = 0x08540000, key_firewall_passes = 0x08540001;
 
 int ztFirewallInit(); // start-up only, after the data store: the firewall is off. 0, or -1
@@ -31,7 +31,7 @@ struct FirewallTotals {
     struct Direction {
         uint32_t passed = 0, dropped = 0;
     };
-    Direction ipv4_in, ipv4_out, ipv6_in, ipv6_out; // since the last change of the policy
+    Direction ipv4_in, ipv4_out, ipv6_in, ipv6_out; // since the rules were last loaded
 };
 const FirewallTotals& firewallTotals();
 
