@@ -288,9 +288,8 @@ int commitChanges(Packet* packet) {
     constexpr int before_all_others = 1;
     taskPriorityGet(0, &changes.own_priority);
     taskPrioritySet(0, before_all_others);
-    int why = 0;
-    if (session && session->commit(&why) != 0) {
-        packet->error_status = statusForVersion(packet->version, reasonOf(why) ? wrong_value : gen_err);
+    if (session && session->commit() != 0) {
+        packet->error_status = gen_err;
         packet->error_index = 1;
         return -1;
     }
