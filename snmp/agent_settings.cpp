@@ -1,9 +1,12 @@
 #include "snmp/agent_settings.h"
 
 #include "datastore/setting_facts.h"
+#include "datastore/tm.h"
+#include "datastore/typed_access.h"
 #include "net/sockets/address_text.h"
 #include "platform/task.h"
 #include "settings/addresses.h"
+#include "settings/names.h"
 #include "settings/snmp.h"
 #include "snmp/access.h"
 
@@ -65,6 +68,54 @@ constexpr SettingFacts settings[] = {
     {.key = key_snmp_refused_somebody},
 };
 
+// ------------------------------------------------------------------------- the administrator's password as set community
+
+std::string textIn(SessionValues& session, Key key) {
+    char text[name_size] = "";
+    session.get(key, text, sizeof text, 0);
+    return text;
+}
+
+TmSession wants_password = 0; // as community, from now on
+
+int validatePasswordAsCommunity(TmSession session, tmSessionObject_t* object) {
+    const uint32_t is_on = SettingValue(object->key, object->value).word();
+    if (dmValidateUint32(object->key, is_on) < 0) return tm_bad_value;
+    wants_password = is_on ? session : 0;
+    return 0;
+}
+
+// Whoever gives the community a name of its own means that one.
+int validateSetCommunity(TmSession handle, tmSessionObject_t* object) {
+    const std::string name(SettingValue(object->key, object->value, object->length).text());
+    if (dmValidateString(object->key, name.c_str()) < 0) return tm_bad_value;
+    SessionValues session(handle);
+    return name == textIn(session, key_admin_password) ? 0 : session.set(key_password_is_set_community, 0u);
+}
+
+// With an old password goes the community that was the same, or it would still open the device. Without one the community keeps its
+// name: an empty one would let everybody write who knows the factory's.
+void followPassword(TmSession handle, uint32_t, int*) {
+    SessionValues session(handle);
+    const std::string password = textIn(session, key_admin_password), present = setCommunity();
+    if (!session.word(key_password_is_set_community) || password.empty() || password == present) return;
+    const bool was_password = !present.empty() && present == dmGetText(key_admin_password);
+    if (was_password || handle == wants_password) session.set(key_set_community, password.c_str());
+}
+
+void registerCommunityRules() {
+    constexpr uint32_t registrant = 1;
+    for (const tmObjectRegistration_t& rule :
+         {tmObjectRegistration_t{.key = key_password_is_set_community,
+                                 .type = data_uint32,
+                                 .validate = validatePasswordAsCommunity},
+          tmObjectRegistration_t{
+              .key = key_set_community, .type = data_string, .validate = validateSetCommunity}})
+        tmRegisterObject(registrant, &rule);
+    const tmManagerRegistration_t password{.sessionEvent = followPassword, .eventMask = tm_session_commits};
+    tmRegisterManager(registrant, &password);
+}
+
 // ------------------------------------------------------------------------------------------------- what is only read
 
 int readSetCommunity(void*, void* buffer, Key, int size, int) {
@@ -89,6 +140,7 @@ int readHomePage(void*, void* buffer, Key, int size, int) {
 
 int createAgentSettings() {
     int result = keepSettings(settings);
+    registerCommunityRules();
     result |=
         dmCreateString(key_set_community_text, readSetCommunity, nullptr, nullptr, "", name_size, nullptr);
     result |= dmCreateUint32(key_up_time, readUpTime, nullptr, nullptr, 0, nullptr);

@@ -254,14 +254,6 @@ int changePrecedence(const ObjectCall&, SessionValues& session, const ObjectValu
     return 0;
 }
 
-// An empty password would open the device to everybody.
-int changePasswordAsCommunity(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
-    const std::string password = key_admin_password.get();
-    if (wordOf(value) == 1 && !password.empty())
-        if (const int refusal = session.set(key_set_community, password.c_str())) return refusal;
-    return session.set(key_password_is_set_community, wordOf(value));
-}
-
 ObjectValue terminatedText(const ObjectCall& call) {
     const ObjectValue stored = readKey(call.object.value.key, call.row);
     return stored.index() == 0 ? stored : bytesOf(stored).substr(0, bytesOf(stored).find('\0'));

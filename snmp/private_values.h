@@ -54,7 +54,6 @@ int checkPassword(const ObjectCall&, SessionValues&, const ObjectValue&);
 int changePassword(const ObjectCall&, SessionValues&, const ObjectValue&);
 ObjectValue precedence(const ObjectCall&);
 int changePrecedence(const ObjectCall&, SessionValues&, const ObjectValue&);
-int changePasswordAsCommunity(const ObjectCall&, SessionValues&, const ObjectValue&);
 ObjectValue terminatedText(const ObjectCall&);
 int changeTerminatedText(const ObjectCall&, SessionValues&, const ObjectValue&);
 template<Key configured> // of an object that shows what is in use; the same again configures nothing

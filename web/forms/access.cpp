@@ -219,7 +219,6 @@ private:
                         int differ, int letters) {
         if (std::strcmp(name, again)) return refuseIt(control, label, differ);
         if (isMask(name) || maskOf(key) == name) return;
-        if (key == key_set_community) session_.set(key_password_is_set_community, 0u);
         if (session_.set(key, name) < 0) refuseIt(control, label, letters);
     }
 
