@@ -1,6 +1,8 @@
 #include "snmp/lite_agent.h"
 
-#include "datastore/dm.h"
+#include "datastore/setting_facts.h"
+#include "datastore/tm.h"
+#include "datastore/typed_access.h"
 #include "settings/snmp.h"
 #include "snmp/agent.h"
 
@@ -26,8 +28,18 @@ static int readVersions(void*, void* buffer, Key, int size, int) {
     return 0;
 }
 
+// Version 3 is not there: with it alone no manager could get in.
+static int validateAccess(TmSession, tmSessionObject_t* object) {
+    const uint32_t access = SettingValue(object->key, object->value).word();
+    return access == snmp_version_3_only || dmValidateUint32(object->key, access) < 0 ? tm_bad_value : 0;
+}
+
 int snmpLiteInit() {
     if (initialiseAgent(commonParts()) != 0) return -1;
+    constexpr uint32_t registrant = 1;
+    const tmObjectRegistration_t access{
+        .key = key_snmp_access, .type = data_uint32, .validate = validateAccess};
+    tmRegisterObject(registrant, &access);
     installViews();
     return dmCreateString(key_snmp_versions, readVersions, nullptr, nullptr, "", 13, nullptr);
 }

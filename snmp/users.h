@@ -4,9 +4,16 @@
 
 #include "kits/snmp/notification.h"
 
+#include <string_view>
+
 namespace vireo {
 
 int startVersion3(); // start-up only, once the agent has its settings
+
+// What people may give an account, and whether version 3 knows this user.
+bool isSnmpUserName(std::string_view name);
+bool isSnmpPassPhrase(std::string_view phrase);
+bool isSnmpUser(std::string_view name);
 
 // Makes an account, with keys from two pass phrases, by the algorithms that are set. Also a command of the console. 0 or -1.
 int snmpV3SetAccount(const char* name, const char* auth_phrase, const char* priv_phrase);
