@@ -328,6 +328,23 @@ TEST_F(SnmpAgentTest, ThreeManagersMayFollowTenObjectsOfThePrinter) {
     EXPECT_EQ(key_trap_destinations.get(), 2u) << "who follows nothing gives his row back";
 }
 
+TEST_F(SnmpAgentTest, TrapsGoToOneOtherHost) {
+    const auto applyTo = [](uint32_t address, uint8_t type = trap_to_ipv4) {
+        const TrapDestinationTable table{{.type = type, .address = address}};
+        return applies({{key_trap_destination_table, {reinterpret_cast<const char*>(table), sizeof table}}});
+    };
+    for (const uint32_t host : {ipv4(10, 1, 2, 3), 0u}) // none yet: a manager sets one field after the other
+        EXPECT_TRUE(applyTo(host)) << host;
+    for (const uint32_t other :
+         {ipv4(224, 0, 0, 1), ipv4(255, 255, 255, 255), ipv4(0, 0, 0, 1), ipv4(127, 0, 0, 1)})
+        EXPECT_FALSE(applyTo(other)) << other;
+    EXPECT_TRUE(applyTo(ipv4(224, 0, 0, 1), trap_to_ipx)) << "that is a network of IPX";
+
+    const TrapDestinationTable old{{.type = trap_to_ipv4, .address = ipv4(224, 0, 0, 1)}};
+    dmSetStruct(key_trap_destination_table, old, sizeof old);
+    EXPECT_TRUE(applyTo(ipv4(224, 0, 0, 1))) << "what is stored holds up no change of the others";
+}
+
 TEST_F(SnmpAgentTest, AStationHearsOfAnEventOnce) {
     InetTrapTable rows;
     for (int i = 0; i < 3; ++i) {

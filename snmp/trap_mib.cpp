@@ -253,9 +253,10 @@ using InetRow = InetTrapDestination;
 
 bool isAddress(const InetRow& row) {
     uint8_t bytes[16];
+    uint32_t ipv4;
     switch (row.address_type) {
     case inet_ipv4:
-        return inet_pton(family_ipv4, row.address, bytes) == 1;
+        return inet_pton(family_ipv4, row.address, &ipv4) == 1 && isTrapReceiver(ipv4);
     case inet_ipv6:
         return inet_pton(family_ipv6, row.address, bytes) == 1;
     default: {
