@@ -84,11 +84,13 @@ bool findString(TmSession session, std::string_view name, LpdString* string) {
                      [=](std::string_view other) { return !name.empty() && isSame(other, name); }) >= 0;
 }
 
+// A string that was missing before holds up nobody who enters its queue as it was.
 bool stringsExist(TmSession session, std::string_view names) {
     bool all = true;
     forEachName(names, [&](std::string_view name) {
         LpdString string;
-        all &= findString(session, name, &string);
+        all &=
+            findString(session, name, &string) || (!findString(0, name, &string) && lpdIsStringSent(0, name));
     });
     return all;
 }

@@ -432,6 +432,10 @@ TEST_F(LpdQueues, KeepWhatTheySend) {
     EXPECT_EQ(both.set(key_lpd_queues, &no_queue, sizeof no_queue, 6), 0);
     EXPECT_EQ(both.commit(), 0);
 
+    key_lpd_queues.set({.name = "Stored", .before = "gone"}, 6); // by older firmware
+    EXPECT_EQ(stage(key_lpd_queues, 6, LpdQueue{.name = "Stored", .before = "gone", .type = queue_text}), 0);
+    EXPECT_EQ(stage(key_lpd_queues, 5, LpdQueue{.name = "New", .before = "never"}), lpd_no_such_reference);
+
     EXPECT_EQ(stage(key_lpd_queues, 5, LpdQueue{.name = "Odd"}), 0);
     key_lpd_default_queue.set("Odd");
     EXPECT_EQ(stage(key_lpd_queues, 5, LpdQueue{.name = "Other"}), lpd_is_default_queue);
