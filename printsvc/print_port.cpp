@@ -32,9 +32,14 @@ void PrintPort::sendAllAway(const char* reason) {
 }
 
 void PrintPort::close(const char* reason) {
-    const bool will_be_printed = client_ended_ && key_link_state.get() == link_ready;
-    if (busy() && will_be_printed) closeConnection(false);
     sendAllAway(reason);
+    admitClients(false);
+    is_open_ = false;
+}
+
+void PrintPort::retire(const char* reason) {
+    if (busy() && !client_ended_) abort(reason);
+    sendSilentAway(reason);
     admitClients(false);
     is_open_ = false;
 }

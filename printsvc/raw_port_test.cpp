@@ -179,10 +179,11 @@ TEST_F(RawPort, KeepsTheConnectionWhileThePrinterWorks) {
     client.end();
     seconds(1);
     dmSetUint32(key_raw_port_enabled, 0);
-    client.answer();
-    EXPECT_FALSE(client.wasReset());
+    seconds(1);
     EXPECT_FALSE(TestClient().connected());
     printer_->command("release");
+    client.answer();
+    EXPECT_FALSE(client.wasReset());
     EXPECT_TRUE(finished(3));
     EXPECT_EQ(jobs(), Jobs(3, "a page"));
 }
