@@ -175,7 +175,9 @@ int obstacle(TmSession handle) {
     if (parts == has_all) return restores || hasRoomForUser(session) ? 0 : text_snmp_accounts_full;
     const bool has_algorithm = isChanged(session, key_snmp_auth_algorithm, snmp_md5) ||
                                isChanged(session, key_snmp_priv_algorithm, snmp_des);
-    if (has_algorithm && !restores && isSnmpUser(key_snmp_user.get())) return text_snmp_type_both;
+    // Stations write the parts one by one, and may begin with the algorithms.
+    const bool is_whole = tmGetConfigurator(tmConfiguratorId(handle)) != source_snmp;
+    if (has_algorithm && is_whole && !restores && isSnmpUser(key_snmp_user.get())) return text_snmp_type_both;
     const bool has_users = !restores && minimumSecurity() != MinimumSecurity::no_users,
                is_alone = session.word(key_snmp_access) == snmp_version_3_only;
     return is_alone && !has_users && (restores || acceptsOldVersions()) ? text_snmp_needs_account : 0;
