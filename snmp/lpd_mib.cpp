@@ -48,9 +48,7 @@ struct LpdTable {
         } else {
             target = wordOf(value);
         }
-        const int refusal = session.set(key, &row, sizeof row, call.row);
-        return refusal < 0 && refusal >= -111 ? static_cast<int>(wrong_value)
-                                              : refusal; // the queues' own reasons
+        return session.set(key, &row, sizeof row, call.row);
     }
 };
 

@@ -1,7 +1,8 @@
 #pragma once
 
-// The texts of settings in UTF-8, as all front ends read and write them. Most settings keep them so; some keep the characters of
-// those who read the name on the network (`in_mac_roman` in datastore/setting_facts.h).
+// The texts of settings in UTF-8, as people read and write them. Most settings keep them so; some keep the characters of
+// those who read the name on the network (`in_mac_roman` in datastore/setting_facts.h), and older management stations write
+// Latin-1 into any.
 
 #include "settings/key.h"
 

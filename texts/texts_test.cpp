@@ -2,8 +2,10 @@
 
 #include "datastore/test_store.h"
 #include "settings/network_port.h"
+#include "settings/snmp.h"
 #include "texts/display.h"
 #include "texts/language_packs.h"
+#include "texts/setting_texts.h"
 #include "texts/tables.h"
 #include "texts/utf8.h"
 
@@ -154,6 +156,12 @@ TEST(CharacterSets, ConvertWhatTheyHave) {
     }
     EXPECT_EQ(nlsConvertStringAppleMacRomanToUnicodeUTF8("\x80\xB9!"), "Äπ!");
     EXPECT_EQ(nlsConvertStringISO_8859_1ToUnicodeUTF8("\xE9!"), "é!");
+}
+
+TEST(SettingTexts, AreReadableWhateverWroteThem) {
+    EXPECT_EQ(readableText(key_location, "Büro"), "Büro");
+    EXPECT_EQ(readableText(key_location, "B\xFCro"), "Büro");
+    EXPECT_EQ(readableText(key_location, "Bür\xC3"), "BürÃ") << "what was cut leaves the rest as it is";
 }
 
 TEST(Utf8, HasNoBrokenCharacters) {

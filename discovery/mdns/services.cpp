@@ -11,6 +11,7 @@
 #include "settings/snmp.h"
 #include "settings/telnet.h"
 #include "settings/web.h"
+#include "texts/setting_texts.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -109,7 +110,7 @@ std::string formulate_txt_info_pstring(uint32_t service, const std::string& host
         text.add("adminurl=http://" + host + ".local");
     else
         logError(report_host, "Invalid hostname!");
-    text.add("note=" + trimmed(key_location.find().value_or("")));
+    text.add("note=" + trimmed(readableText(key_location)));
     if (is_pdl_postscript() && (!own_queue || queue.type != queue_text)) {
         if (is_binary_ps()) {
             text.add("Transparent=T");

@@ -10,6 +10,7 @@
 #include "settings/printer.h"
 #include "settings/snmp.h"
 #include "settings/web_services.h"
+#include "texts/setting_texts.h"
 
 #include <algorithm>
 #include <cstring>
@@ -282,8 +283,8 @@ std::optional<Element> PrinterStatus::printerElement(std::string_view name) cons
         element.addValue("wprt:DeviceId", dmGetText(key_device_id));
         element.addValue("wprt:PrinterName",
                          key_host_name.get() + " (" + key_summary_model.find().value_or("") + ")");
-        element.addValue("wprt:PrinterInfo", key_contact.find().value_or(""));
-        element.addValue("wprt:PrinterLocation", key_location.find().value_or(""));
+        element.addValue("wprt:PrinterInfo", readableText(key_contact));
+        element.addValue("wprt:PrinterLocation", readableText(key_location));
     } else if (name == "PrinterConfiguration") {
         element.addValue("wprt:PrinterEventRate", std::to_string(key_ws_print_event_rate.get()));
     } else if (name == "PrinterStatus") {
