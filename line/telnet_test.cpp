@@ -213,6 +213,7 @@ TEST_F(Telnet, AQueueIsFoundByTheNameThatWasTyped) {
     EXPECT_EQ(key_lpd_queues.get(built_in_queues).name, stored);
     EXPECT_EQ(key_lpd_queues.get(built_in_queues).before, stored);
     EXPECT_EQ(key_lpd_default_queue.get(), stored);
+    EXPECT_THAT(type("deletestring " + name + "\rexit\rn\r"), HasSubstr("that a queue sends"));
     type("defaultq raw\rdeleteq " + name + "\rdeletestring " + name + "\rsave\r");
     EXPECT_STREQ(key_lpd_queues.get(built_in_queues).name, "");
     EXPECT_STREQ(key_lpd_strings.get(0).name, "");
