@@ -106,7 +106,7 @@ int setWord(TmSession session, Key key, std::string_view text, int index) {
 int setAddress(TmSession session, Key key, std::string_view text, int index) {
     if (sameLetters(text, "Not Specified")) return tmSetValue(session, key, 0u, index);
     uint32_t address;
-    if (!parseDottedForm(text, &address) || address == 0xFFFFFFFF) return tm_bad_value;
+    if (!parseDottedForm(text, &address)) return tm_bad_value;
     if (key == key_ip_address && address == 0) return tm_bad_value;
     return tmSetValue(session, key, address, index);
 }

@@ -1,6 +1,9 @@
 #include "discovery/wins/wins.h"
 
+#include "datastore/test_store.h"
+#include "datastore/tm.h"
 #include "platform/bytes.h"
+#include "settings/names.h"
 
 #include <gtest/gtest.h>
 
@@ -29,6 +32,20 @@ TEST(Wins, MessagesHaveTheirLengths) {
     ASSERT_TRUE(request);
     EXPECT_EQ(request->operation, wins_refresh);
     EXPECT_EQ(request->name, encoded);
+}
+
+TEST(Wins, ServersAreHosts) {
+    TestFlash flash;
+    TestStart start(flash);
+    TransactionManagerInit();
+    EXPECT_EQ(vireo_winsinit(), 0);
+    ConfigSession session(source_snmp | session_read_write);
+    for (const Key key : {key_primary_wins, key_secondary_wins}) {
+        EXPECT_EQ(session.set(key, ipv4(10, 1, 2, 3)), 0);
+        EXPECT_EQ(session.set(key, 0u), 0) << "none";
+        EXPECT_EQ(session.set(key, ipv4(224, 0, 0, 1)), tm_bad_value);
+        EXPECT_EQ(session.set(key, ipv4(255, 255, 255, 255)), tm_bad_value);
+    }
 }
 
 // Nothing is read behind the end of what came.

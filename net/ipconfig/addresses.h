@@ -10,12 +10,15 @@
 
 namespace vireo {
 
+class SettingValue;
+
 // The mask that an address had before networks were divided by masks. All ones for classes D and E.
 uint32_t tcpMgrIpNetmask(uint32_t address);
 
 // An address that a host can have: of class A, B or C, neither network nor broadcast address, classful or under
 // the mask (0: none is given), and not `other` (0: nothing to compare with).
 bool tcpMgrValidateIP2(uint32_t address, uint32_t mask, uint32_t other);
+bool isHostAddress(const SettingValue& value);             // of a setting: 0 is "none"
 bool tcpMgrValidateIP(std::string_view text);              // four numbers with dots
 bool tcpMgrValidateSubnetMask(uint32_t mask);              // 0 passes, all ones does not
 bool tcpValidateIPforAcl(uint32_t address, uint32_t mask); // an entry of the access list: networks pass too
