@@ -18,6 +18,7 @@
 #include "settings/dhcp.h"
 #include "settings/names.h"
 #include "settings/printing.h"
+#include "texts/texts.h"
 
 #include <algorithm>
 #include <cstring>
@@ -186,6 +187,10 @@ int checkSuffix(TmSession session, const tmSessionObject_t* object) {
 
 void stageMethodOfAddress(TmSession session, const tmSessionObject_t* object) {
     SessionValues values(session);
+    uint32_t address;
+    std::memcpy(&address, object->value, sizeof address);
+    // None goes with the method that the session has chosen.
+    if (address == 0 && notesOf(session).staged.count(key_method)) return;
     const uint32_t configurator = tmGetConfigurator(tmConfiguratorId(session));
     values.set(key_address_staged, 1);
     // A parameter file sets addresses for the method that fetched it.
@@ -194,10 +199,15 @@ void stageMethodOfAddress(TmSession session, const tmSessionObject_t* object) {
     else if (autoConfiged(configurator) || configurator == method_default_ip)
         values.set(key_method, configurator);
 
-    uint32_t address;
-    std::memcpy(&address, object->value, sizeof address);
     if (object->key == key_ip_address && address != 0 && address == storedAddress(key_ip_address))
         tcpStopConfig(session);
+}
+
+// Also a number that settings of older firmware have.
+bool isMethod(uint32_t method) {
+    constexpr uint32_t methods[] = {method_none,       4,           method_bootp,   method_dhcp,
+                                    method_default_ip, method_rarp, method_auto_ip, method_manual};
+    return std::ranges::find(methods, method) != std::end(methods);
 }
 
 void stageMethodFlags(TmSession session, uint32_t method) {
@@ -229,6 +239,7 @@ int tcpMgrTmSetBusinessRules(TmSession session, tmSessionObject_t* object) {
         stageMethodOfAddress(session, object);
         return 0;
     case key_method:
+        if (!isMethod(word)) return tm_bad_value;
         startAfresh(session);
         if (word == method_manual && dmGetUint32D(key_method, method_none) != method_manual)
             freeAutomaticValues(session);
@@ -342,8 +353,34 @@ bool matchSearchLists(TmSession session) {
     return resolverSetTmSuffixListSize(values, static_cast<uint32_t>(list.size())) == 0;
 }
 
+// By hand, but none: nobody could reach the device any more. At the printer people may choose the method first.
+bool lacksAddress(TmSession session) {
+    SessionValues values(session);
+    const std::set<Key>& staged = notesOf(session).staged;
+    const uint32_t configurator = tmGetConfigurator(tmConfiguratorId(session));
+    const bool chooses =
+        staged.count(key_ip_address) || (staged.count(key_method) && configurator != source_front_panel);
+    return chooses && manualConfiged(configurator) && !values.word(key_cold_reset) &&
+           values.word(key_method) == method_manual && values.word(key_ip_address) == 0;
+}
+
+// A source without a place could set nothing any more.
+bool lacksSource(TmSession session) {
+    if (!notesOf(session).staged.count(key_precedence_table)) return false;
+    std::set<uint32_t> wanted, all;
+    for (int index = 0; index < 5; ++index) {
+        const uint32_t built_in = builtInPrecedence(index),
+                       staged = SessionValues(session).word(key_precedence_table, 0, index);
+        wanted.insert(staged ? staged : built_in);
+        all.insert(built_in);
+    }
+    return wanted != all;
+}
+
 // Address, mask and gateway must fit together. Only what cannot work at all is refused; the rest is a warning.
 int tcpMgrCommitValidate(TmSession session, int* result) {
+    if (lacksAddress(session)) return *result = text_address_missing, tm_bad_value;
+    if (lacksSource(session)) return *result = text_source_missing, tm_bad_value;
     SessionValues values(session);
     uint32_t address, mask, gateway;
     if (values.get(key_ip_address, &address) < 0 || values.get(key_subnet_mask, &mask) < 0 ||
