@@ -149,8 +149,8 @@ public:
 struct tmObjectRegistration_t {
     Key key = 0;
     uint32_t type = 0;
-    // 0 accepts, -1 refuses with tm_bad_value, anything else is returned as it is. It may change the staged
-    // value.
+    // 0 accepts, -1 refuses with tm_bad_value, anything else is returned as it is, also the number of a text that
+    // says why (`reasonOf`). It may change the staged value.
     int (*validate)(TmSession, tmSessionObject_t*) = nullptr;
     int (*get)(TmSession, tmSessionObject_t*) = nullptr; // called before the value is read
 };

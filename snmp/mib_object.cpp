@@ -228,6 +228,7 @@ int changeKey(SessionValues& session, Key key, const ObjectValue& value, int row
 }
 
 int32_t statusOfRefusal(int refusal, int32_t version) {
+    if (reasonOf(refusal)) return wrong_value;
     switch (refusal) {
     case tm_bad_value:
     case error_dm_refused:

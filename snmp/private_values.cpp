@@ -491,6 +491,7 @@ ObjectValue manualIpv6Address(const ObjectCall&) {
 int changeManualIpv6Address(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
     qvIPv6AddrInfo_t record = manualAddress(&session);
     if (!ipv6FromText(bytesOf(value), record.address)) return wrong_value;
+    if (bytesOf(value).empty()) record.state = 0;
     return requestAddress(session, record);
 }
 
@@ -499,10 +500,9 @@ ObjectValue manualIpv6Prefix(const ObjectCall&) {
     return uint32_t{manualAddress().prefixLength};
 }
 int changeManualIpv6Prefix(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
-    constexpr uint32_t longest = 128;
-    if (wordOf(value) > longest) return wrong_value;
     qvIPv6AddrInfo_t record = manualAddress(&session);
-    record.prefixLength = static_cast<uint16_t>(wordOf(value));
+    if (record.prefixLength == wordOf(value)) return 0;
+    record.prefixLength = static_cast<uint16_t>(std::min(wordOf(value), uint32_t{UINT16_MAX}));
     return requestAddress(session, record);
 }
 

@@ -353,17 +353,6 @@ bool matchSearchLists(TmSession session) {
     return resolverSetTmSuffixListSize(values, static_cast<uint32_t>(list.size())) == 0;
 }
 
-// By hand, but none: nobody could reach the device any more. At the printer people may choose the method first.
-bool lacksAddress(TmSession session) {
-    SessionValues values(session);
-    const std::set<Key>& staged = notesOf(session).staged;
-    const uint32_t configurator = tmGetConfigurator(tmConfiguratorId(session));
-    const bool chooses =
-        staged.count(key_ip_address) || (staged.count(key_method) && configurator != source_front_panel);
-    return chooses && manualConfiged(configurator) && !values.word(key_cold_reset) &&
-           values.word(key_method) == method_manual && values.word(key_ip_address) == 0;
-}
-
 // A source without a place could set nothing any more.
 bool lacksSource(TmSession session) {
     if (!notesOf(session).staged.count(key_precedence_table)) return false;
@@ -415,6 +404,17 @@ bool manualConfiged(uint32_t configurator) {
     constexpr uint32_t people[] = {source_telnet,   source_web,    source_front_panel, source_snmp,
                                    source_internal, source_manual, source_arp_ping,    source_web_services};
     return std::find(std::begin(people), std::end(people), configurator) != std::end(people);
+}
+
+bool lacksAddress(TmSession session) {
+    SessionValues values(session);
+    // At the printer people may choose the method first.
+    const std::set<Key>& staged = notesOf(session).staged;
+    const uint32_t configurator = tmGetConfigurator(tmConfiguratorId(session));
+    const bool chooses =
+        staged.count(key_ip_address) || (staged.count(key_method) && configurator != source_front_panel);
+    return chooses && manualConfiged(configurator) && !values.word(key_cold_reset) &&
+           values.word(key_method) == method_manual && values.word(key_ip_address) == 0;
 }
 
 int tcpMgrIsConfiguratorHigherPrecedence(uint32_t configurator, uint32_t other) {

@@ -23,6 +23,9 @@ int tcpMgrTmSetMethod(TmSession session, tmSessionObject_t* object);
 int tcpMgrTmGetMethod(TmSession session, tmSessionObject_t* object);
 int tcpTransMgrReg(); // start-up only
 
+// By hand, but none: nobody could reach the device any more. Such a session's commit is refused.
+bool lacksAddress(TmSession session);
+
 // What is staged under key_reconfiguration_pending of a session that was handed over.
 enum PendingChange : uint32_t { change_none, change_apply, change_to_automatic };
 

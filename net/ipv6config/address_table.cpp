@@ -37,6 +37,10 @@ std::optional<qvIPv6AddrInfo_t> findAddress(const Ipv6Bytes& address) {
 std::optional<qvIPv6AddrInfo_t> findAddress(Ipv6AddressType type) {
     return findAddress(is(type));
 }
+bool isAutomaticAddress(const Ipv6Bytes& address) {
+    const auto entry = findAddress(address);
+    return entry && entry->type != ipv6_manual && entry->state == 1;
+}
 
 void ipv6_set_address(const qvIPv6AddrInfo_t& record) {
     int index = indexOf(is(ipv6Bytes(record.address)));

@@ -205,7 +205,7 @@ void Ipv6Manager::setManualAddress(const qvIPv6AddrInfo_t& record) {
     const Ipv6Bytes address = ipv6Bytes(record.address);
     const auto current = findAddress(ipv6_manual);
     const auto same = findAddress(address);
-    if (same && same->type != ipv6_manual && same->state == 1) return; // the device has it already
+    if (isAutomaticAddress(address)) return;
     if (current && same && current->prefixLength == record.prefixLength && current->state == record.state)
         return;
     if (current) {
@@ -407,7 +407,7 @@ void Ipv6Manager::onChange(const Notification& change) {
 }
 
 void Ipv6Manager::run() {
-    const tmManagerRegistration_t registration{.commitCheck = [](TmSession, int*) { return 0; }};
+    const tmManagerRegistration_t registration{.commitCheck = checkIpv6Session};
     tmRegisterManager(manager_id, &registration);
     sysMgrRegisterConfigManager(key_ipv6_manager_command, manager_ipv6, "ipv6Mgr");
     ipv6TransMgrRegDataObjects();

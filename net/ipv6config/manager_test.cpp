@@ -11,6 +11,7 @@
 #include "platform/task.h"
 #include "tests/support/network/frames.h"
 #include "tests/support/network/ip_manager.h"
+#include "texts/texts.h"
 
 #include <gtest/gtest.h>
 #include <set>
@@ -201,6 +202,40 @@ TEST_F(Ipv6ManagerTest, AManualAddressIsASetting) {
     EXPECT_EQ(addresses(), "L0 M7 R1 ");
     EXPECT_EQ(ipv6Addresses(test_interface).size(), 2u);
     request("::");
+    seconds(3);
+    EXPECT_EQ(addresses(), "L0 R1 ");
+}
+
+TEST_F(Ipv6ManagerTest, WhatCannotBeTheManualAddressIsRefusedWithItsReason) {
+    start();
+    seconds(10);
+    const auto ask = [](std::initializer_list<qvIPv6AddrInfo_t> steps) {
+        ConfigSession session(source_snmp | session_read_write);
+        for (const qvIPv6AddrInfo_t& step : steps)
+            if (const int why = session.set(key_ipv6_address_request, &step, sizeof step, 0)) return why;
+        int why = 0;
+        return session.commit(&why) == 0 ? 0 : why;
+    };
+    const auto record = [](const std::string& address, uint16_t prefix, int8_t state) {
+        qvIPv6AddrInfo_t record{.prefixLength = prefix, .state = state, .type = ipv6_manual};
+        std::ranges::copy(addressOf(address.c_str()), record.address);
+        return record;
+    };
+    const auto routers = findAddress(ipv6_stateless);
+    ASSERT_TRUE(routers);
+    const auto known = record(ipv6Text(routers->address), 64, 1), good = record("2001:db8:9::1", 64, 1),
+               none = record("::", 64, 1);
+    EXPECT_EQ(ask({known}), text_web_ipv6_known);
+    EXPECT_LT(dmSetStruct(key_ipv6_address_request, &known, sizeof known), 0) << "from the printer's panel";
+    EXPECT_EQ(ask({record("2001:db8:9::1", 0, 1)}), text_web_prefix_bad);
+    EXPECT_EQ(ask({record("2001:db8:9::1", 129, 1)}), text_web_prefix_bad);
+    EXPECT_EQ(ask({record("ff02::1", 64, 1)}), text_web_ipv6_bad);
+    EXPECT_EQ(ask({none}), text_ipv6_manual_missing);
+    EXPECT_EQ(ask({none, good}), 0) << "switched on first";
+    seconds(3);
+    EXPECT_EQ(addresses(), "L0 M9 R1 ");
+    EXPECT_EQ(ask({good}), 0) << "again";
+    EXPECT_EQ(ask({none}), 0) << "taken away";
     seconds(3);
     EXPECT_EQ(addresses(), "L0 R1 ");
 }

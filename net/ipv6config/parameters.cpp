@@ -5,9 +5,11 @@
 #include "datastore/typed_access.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipv6config/address_kinds.h"
+#include "net/ipv6config/address_table.h"
 #include "net/ipv6config/leases.h"
 #include "platform/errors.h"
 #include "settings/names.h"
+#include "texts/texts.h"
 
 namespace vireo {
 
@@ -35,6 +37,20 @@ bool isAddressRecord(const SettingValue& value) {
            (!isLinkLocal(address) || record.type == ipv6_link_local);
 }
 
+// Why it cannot be asked for, as a text; 0 when it can.
+int obstacle(const SettingValue& value) {
+    const auto request = recordOf<qvIPv6AddrInfo_t>(value);
+    const Ipv6Bytes address = ipv6Bytes(request.address);
+    // With 0 every host would be a neighbour.
+    if (request.prefixLength > 128 || (request.prefixLength == 0 && !isUnspecified(address)))
+        return text_web_prefix_bad;
+    if (!isAddressRecord(value)) return text_web_ipv6_bad;
+    return request.type == ipv6_manual && isAutomaticAddress(address) ? text_web_ipv6_known : 0;
+}
+bool isRequest(const SettingValue& value) {
+    return obstacle(value) == 0;
+}
+
 bool isDnsServer(const SettingValue& value) {
     const auto address = recordOf<Ipv6Bytes>(value);
     return !isLoopback(address) && !isMulticast(address) && !isMappedIpv4(address) && !isLinkLocal(address);
@@ -56,7 +72,7 @@ constexpr SettingFacts ipv6_settings[] = {
      .size = sizeof(qvIPv6AddrInfo_t),
      .count = most_ipv6_addresses,
      .accepts = isAddressRecord},
-    {.key = key_ipv6_address_request, .size = sizeof(qvIPv6AddrInfo_t), .accepts = isAddressRecord},
+    {.key = key_ipv6_address_request, .size = sizeof(qvIPv6AddrInfo_t), .accepts = isRequest},
     {.key = key_dhcpv6_leases, .size = sizeof(Ipv6Lease), .count = most_ipv6_leases, .accepts = isLease},
     {.key = key_ipv6_domain_name, .size = 256, .accepts = isDomainName, .owned = true},
     {.key = key_ipv6_dns_servers, .size = 16, .count = 2, .accepts = isDnsServer, .owned = true},
@@ -76,6 +92,11 @@ int ipv6MgrTmSetDomainName(TmSession session, tmSessionObject_t* object) {
     return tcpMgrValidateDomainName(name) ? 0 : tm_bad_value;
 }
 
+int checkRequest(TmSession, tmSessionObject_t* object) {
+    if (object->length != sizeof(qvIPv6AddrInfo_t)) return tm_bad_length;
+    return obstacle({object->key, object->value, object->length});
+}
+
 } // namespace
 
 int create_ipv6_keys() {
@@ -83,9 +104,22 @@ int create_ipv6_keys() {
 }
 
 void ipv6TransMgrRegDataObjects() {
-    const tmObjectRegistration_t registration{
-        .key = key_ipv6_domain_name, .type = data_string, .validate = ipv6MgrTmSetDomainName};
-    tmRegisterObject(manager_id, &registration);
+    const tmObjectRegistration_t registrations[] = {
+        {.key = key_ipv6_domain_name, .type = data_string, .validate = ipv6MgrTmSetDomainName},
+        {.key = key_ipv6_address_request, .type = data_struct, .validate = checkRequest}};
+    for (const tmObjectRegistration_t& registration : registrations)
+        tmRegisterObject(manager_id, &registration);
+}
+
+// Stations set address and switch one by one, in any order. Who takes an address away may leave its switch on.
+int checkIpv6Session(TmSession session, int* result) {
+    qvIPv6AddrInfo_t request;
+    const int length = SessionValues(session).get(key_ipv6_address_request, &request, sizeof request, 0);
+    if (length != sizeof request || request.type != ipv6_manual || request.state != 1 ||
+        !isUnspecified(ipv6Bytes(request.address)) || findAddress(ipv6_manual))
+        return 0;
+    *result = text_ipv6_manual_missing;
+    return tm_bad_value;
 }
 
 } // namespace vireo

@@ -3,6 +3,8 @@
 #include "settings/tcp_ip.h"
 #include "discovery/syslog/syslog.h"
 #include "net/ipconfig/capabilities.h"
+#include "net/ipconfig/session_rules.h"
+#include "net/ipv6config/parameters.h"
 #include "net/ipv6config/queries.h"
 #include "net/sockets/address_text.h"
 #include "settings/addresses.h"
@@ -102,10 +104,11 @@ static void stageAddress(EwsContext* context, const TCPv4Form& form, SessionValu
                 refuseField(context, {"ipv4config_type", key_method, text_web_configured_by}, refusal, "",
                             IfOwned::refuses_page);
     if (form.ipv4config_type == option::Manual) {
-        if (*form.IPv4_InternetAddress)
-            return stageSettings(context, manual_address, form, session, IfOwned::refuses_page);
-        return refuse(context, "IPv4_InternetAddress", text_web_ipv4_address, // it would be off the network
-                      ztwebGetNlsStr(context, text_web_address_needed));
+        stageSettings(context, manual_address, form, session, IfOwned::refuses_page);
+        if (lacksAddress(session.handle()))
+            refuse(context, "IPv4_InternetAddress", text_web_ipv4_address,
+                   ztwebGetNlsStr(context, text_address_missing));
+        return;
     }
     const auto warn = [&](const std::string& sentences) {
         addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_ipv4_address), sentences);
@@ -151,15 +154,6 @@ static qvIPv6AddrInfo_t manualIpv6() {
     return {.prefixLength = 64, .type = ipv6_manual};
 }
 
-static bool isOneOfOurs(const uint8_t* address) {
-    qvIPv6AddrInfo_t record{};
-    for (int i = 0; i < most_ipv6_addresses; ++i)
-        if (dmGetStruct(key_ipv6_addresses, &record, i) > 0 && record.type != ipv6_free &&
-            !std::memcmp(record.address, address, sizeof record.address))
-            return true;
-    return false;
-}
-
 int ewaFormServe_TCPv6Form(EwsContext* context, TCPv6Form* form) {
     const qvIPv6AddrInfo_t manual = manualIpv6();
     showField(context, *form, FIELD(TCPv6Form, Ipv6_Manual), manual.state == 1);
@@ -175,18 +169,17 @@ static void stageManualIpv6(EwsContext* context, const TCPv6Form& form, SessionV
     const std::string length = withoutBlanksAround(form.Prefix_length);
     const char* end = length.data() + length.size();
     const auto [stop, error] = std::from_chars(length.data(), end, wanted.prefixLength);
-    const bool is_prefix = error == std::errc() && stop == end && wanted.prefixLength <= 128;
-    if (!is_prefix)
-        refuse(context, "Prefix_length", text_web_prefix_length, ztwebGetNlsStr(context, text_web_prefix_bad));
-    const bool is_missing = form.Ipv6_Manual && !*form.Manual_Ipv6 && ipv6Text(present.address).empty();
-    const bool is_address = !is_missing && ipv6FromText(form.Manual_Ipv6, wanted.address);
+    if (error != std::errc() || stop != end) wanted.prefixLength = UINT16_MAX;
+    const bool is_address = ipv6FromText(form.Manual_Ipv6, wanted.address);
     if (is_address && !std::memcmp(&wanted, &present, sizeof wanted)) return;
-    const bool is_known =
-        std::memcmp(wanted.address, present.address, sizeof wanted.address) && isOneOfOurs(wanted.address);
-    if (!is_address || is_known ||
-        (is_prefix && session.set(key_ipv6_address_request, &wanted, sizeof wanted, 0) < 0))
-        refuse(context, "Manual_Ipv6", text_web_address,
-               ztwebGetNlsStr(context, is_known ? text_web_ipv6_known : text_web_ipv6_bad));
+    int why = session.set(key_ipv6_address_request, &wanted, sizeof wanted, 0);
+    if (why == 0) checkIpv6Session(session.handle(), &why);
+    if (why == text_web_prefix_bad)
+        refuse(context, "Prefix_length", text_web_prefix_length, ztwebGetNlsStr(context, why));
+    else if (why != 0)
+        refuse(context, "Manual_Ipv6", text_web_address, whyNot(context, why));
+    if (!is_address)
+        refuse(context, "Manual_Ipv6", text_web_address, ztwebGetNlsStr(context, text_web_ipv6_bad));
 }
 
 const char* ewaFormSubmit_TCPv6Form(EwsContext* context, TCPv6Form* form) {
