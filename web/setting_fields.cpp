@@ -146,9 +146,20 @@ std::string sumOf(std::span<const Key> settings) {
     return std::to_string(std::hash<std::string>()(values));
 }
 
-void tellOutdated(http::EwsContext* context) {
+static size_t last_applied = 0; // the page that changed something last
+
+static size_t postedPage(http::EwsContext* context) {
+    std::string all;
+    for (const auto& [control, text] : http::ewsPostedTexts(context))
+        all += control + '=' + text + '\n';
+    return std::hash<std::string>()(all);
+}
+
+const char* answerOutdated(http::EwsContext* context, const char* page) {
+    if (postedPage(context) == last_applied) return answerApplied(context, page);
     addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_outdated),
               ztwebGetNlsStr(context, text_web_outdated_why));
+    return page;
 }
 
 // ------------------------------------------------------------------------------------------------------------ a submit
@@ -212,6 +223,7 @@ const char* changeSettings(http::EwsContext* context, const char* page,
         keepTyped(context); // there is something to correct
         return page;
     }
+    last_applied = postedPage(context);
     return answerApplied(context, page);
 }
 

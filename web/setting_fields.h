@@ -166,23 +166,22 @@ void refuseLostRow(http::EwsContext* context, std::string_view control, int labe
 
 // A page that shows whole tables of the store takes a sum of all that it shows along, in its hidden field `Seen`. What its reader
 // changes is meant for the rows that he has seen: once others have changed them, nothing of it is taken, and the page comes back with
-// what is there now.
+// what is there now. Who clicks twice hears twice that it is done.
 //
 //     showSeen(context, *form, settings);                              // constexpr Key settings[] = {key_access_list, ...};
-//     if (isOutdated(context, *form, settings)) return page;           // when the page is posted
+//     if (const char* answer = answerOutdated(context, *form, settings, page)) return answer; // when the page is posted
 std::string sumOf(std::span<const Key> settings);
-void tellOutdated(http::EwsContext* context);
+const char* answerOutdated(http::EwsContext* context, const char* page);
 
 template<class Form>
 void showSeen(http::EwsContext* context, Form& form, std::span<const Key> settings) {
     showField(context, form, FIELD(Form, Seen), sumOf(settings));
 }
 template<class Form>
-bool isOutdated(http::EwsContext* context, const Form& form, std::span<const Key> settings) {
+const char* answerOutdated(http::EwsContext* context, const Form& form, std::span<const Key> settings,
+                           const char* page) {
     const bool is_sent = form.status.Seen & http::field_posted; // a program that leaves it out means all rows
-    if (!is_sent || form.Seen == sumOf(settings)) return false;
-    tellOutdated(context);
-    return true;
+    return !is_sent || form.Seen == sumOf(settings) ? nullptr : answerOutdated(context, page);
 }
 
 // The caption of a button.

@@ -121,7 +121,7 @@ const char* ewaFormSubmit_aclForm(EwsContext* context, aclForm* form) {
     if (*form->Hide) return passAccessStep(context, *form, page);
     if (!(form->status.Apply & field_posted)) return isCancelled(*form) ? page : nullptr;
     if (!allPosted(form->acllist.row[0].status.ip)) return nullptr;
-    if (isOutdated(context, *form, access_settings)) return page;
+    if (const char* answer = answerOutdated(context, *form, access_settings, page)) return answer;
     std::vector<AccessEntry> hosts = typedHosts(context, *form);
     if (hasRefusals(context) ||
         warnsWhoLocksHimselfOut(context, *form, hosts, &was_warned, text_web_apply_again))

@@ -144,7 +144,7 @@ static std::vector<PmRule> typedRules(EwsContext* context, const IPsecmain& form
 }
 
 static const char* applyRules(EwsContext* context, const IPsecmain& form) {
-    if (isOutdated(context, form, rules_and_switch)) return main_page;
+    if (const char* answer = answerOutdated(context, form, rules_and_switch, main_page)) return answer;
     const uint32_t action = form.action_list == option::ALLOW ? pm_allow : pm_drop;
     const char* answer = changeSettings(context, main_page, [&](SessionValues& session) {
         const std::vector<PmRule> rules = typedRules(context, form);
@@ -191,7 +191,8 @@ int ewaFormServe_ipsecDelForm(EwsContext* context, ipsecDelForm* form) {
 }
 
 const char* ewaFormSubmit_ipsecDelForm(EwsContext* context, ipsecDelForm* form) {
-    if (!isPressed(form->status.Delete_Ok) || isOutdated(context, *form, rules_and_switch)) return main_page;
+    if (!isPressed(form->status.Delete_Ok)) return main_page;
+    if (const char* answer = answerOutdated(context, *form, rules_and_switch, main_page)) return answer;
     const std::vector<PmRule> rules = userRules(0);
     std::vector<uint32_t> orders;
     for (size_t i = 0; i < rules.size(); ++i)
