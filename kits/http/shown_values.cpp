@@ -30,21 +30,14 @@ std::vector<const FormField*> comparedFields(const FormRecord& record) {
     return fields;
 }
 
-// "Port" of "Port1" and "Port2"; "" of a field that is no entry of a list.
-std::string_view listOf(const FormField& field) {
-    const std::string_view name = field.name;
-    const size_t length = name.find_last_not_of("0123456789") + 1;
-    return field.type == FieldType::text && length < name.size() ? name.substr(0, length) : "";
-}
-
-// Its text; an entry's is the whole list.
-std::string textOf(FormRecord& record, const FormField& field) {
-    const std::string_view list = listOf(field);
-    if (list.empty()) return record.text(field, 0);
-    std::string text;
-    for (const FormField* entry : comparedFields(record))
-        if (listOf(*entry) == list) text += record.text(*entry, 0) + '\n';
-    return text;
+// Whether who touches one of them means both: a field itself, or "Port1" and "Port2".
+bool belongTogether(const FormField& one, const FormField& other) {
+    const auto nameOfList = [](std::string_view name) {
+        return name.substr(0, name.find_last_not_of("0123456789") + 1);
+    };
+    const bool are_texts = one.type == FieldType::text && other.type == FieldType::text;
+    return &one == &other || (are_texts && std::strlen(one.name) == std::strlen(other.name) &&
+                              nameOfList(one.name) == nameOfList(other.name));
 }
 
 std::string sumOf(std::string_view text) { // FNV-1a
@@ -81,8 +74,8 @@ void noteShownValues(EwsContext& context, FormRecord& form, FormRecord* posted) 
     if (is_back && before.size() != fields.size() * sum_size) return; // nobody knows what was typed
     std::string sums;
     for (size_t i = 0; i < fields.size(); ++i) {
-        const std::string text = textOf(form, *fields[i]);
-        const bool is_typed = is_back && cameBack(*posted, *fields[i]) && textOf(*posted, *fields[i]) == text;
+        const std::string text = form.text(*fields[i], 0);
+        const bool is_typed = is_back && cameBack(*posted, *fields[i]) && posted->text(*fields[i], 0) == text;
         sums += is_typed ? before.substr(i * sum_size, sum_size) : sumOf(text);
     }
     form.value<const char*>(*shown, 0) = context.keep(std::move(sums));
@@ -97,14 +90,18 @@ void followPresentValues(EwsContext& context, FormRecord& posted) {
     if (sums.size() != fields.size() * sum_size) return; // a program that does not send it means all values
     FormRecord present(posted.form, posted.archive);
     present.form.serve(&context, present.data());
-    std::vector<size_t> untouched;
-    for (size_t i = 0; i < fields.size(); ++i)
-        if (cameBack(posted, *fields[i]) && present.status(*fields[i], 0) & field_served &&
-            sumOf(textOf(posted, *fields[i])) == sums.substr(i * sum_size, sum_size))
-            untouched.push_back(i);
-    for (const size_t i : untouched) {
-        copyValue(present, posted, *fields[i]);
-        sums.replace(i * sum_size, sum_size, sumOf(textOf(present, *fields[i])));
+    const auto isTouched = [&](size_t i) {
+        return !cameBack(posted, *fields[i]) ||
+               sumOf(posted.text(*fields[i], 0)) != sums.substr(i * sum_size, sum_size);
+    };
+    for (size_t i = 0; i < fields.size(); ++i) {
+        const FormField& field = *fields[i];
+        bool is_meant = false;
+        for (size_t other = 0; other < fields.size(); ++other)
+            is_meant |= belongTogether(field, *fields[other]) && isTouched(other);
+        if (is_meant || !(present.status(field, 0) & field_served)) continue;
+        copyValue(present, posted, field);
+        sums.replace(i * sum_size, sum_size, sumOf(posted.text(field, 0)));
     }
     posted.value<const char*>(*shown, 0) = context.keep(std::move(sums));
 }
