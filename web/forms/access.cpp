@@ -135,7 +135,7 @@ const char* ewaFormSubmit_aclForm(EwsContext* context, aclForm* form) {
             const AccessEntry present = storedHost(i);
             const bool is_one = present.mask == 0xFFFFFFFF && hosts[i].mask == 0;
             if (present.address == hosts[i].address && (present.mask == hosts[i].mask || is_one)) continue;
-            if (session.set(key_access_list, &hosts[i], sizeof hosts[i], static_cast<int>(i)) < 0)
+            if (session.set(key_access_list, &hosts[i], sizeof hosts[i], static_cast<int>(i)) != 0)
                 refuse(context, cellName("ip", i), text_web_address, ztwebGetNlsStr(context, text_web_row_bad));
         }
         if (count != key_access_count.get()) session.set(key_access_count, count);
@@ -219,7 +219,7 @@ private:
                         int differ, int letters) {
         if (std::strcmp(name, again)) return refuseIt(control, label, differ);
         if (isMask(name) || maskOf(key) == name) return;
-        if (session_.set(key, name) < 0) refuseIt(control, label, letters);
+        if (session_.set(key, name) != 0) refuseIt(control, label, letters);
     }
 
     void stageCommunities() {

@@ -240,7 +240,7 @@ static void stageFirstService(EwsContext* context, const AppForm& form, SessionV
     if (!has_mdns || !(raw || lpd) || (wanted == 1 && !raw) || (wanted == 3 && !lpd))
         addResult(context, Outcome::warn, ztwebGetNlsStr(context, text_web_first_service),
                   ztwebGetNlsStr(context, text_web_first_stays));
-    else if (session.set(key_mdns_service_configured, wanted) < 0)
+    else if (session.set(key_mdns_service_configured, wanted) != 0)
         refuse(context, "priorityService", text_web_first_service,
                ztwebGetNlsStr(context, text_web_mdns_needs));
 }
