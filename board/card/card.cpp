@@ -153,9 +153,9 @@ void debug(void*) {
     kernel::halt(kernel::hasLost() ? exit_failed : exit_ended);
 }
 
-// The printer pulls the reset line when the card has stopped.
+// The printer pulls the reset line when the card has stopped. A new start would not know what was lost.
 void reset() {
-    if (switched_off) halt();
+    if (switched_off || kernel::hasLost()) halt();
     kernel::restart();
 }
 
