@@ -174,12 +174,12 @@ static void stageManualIpv6(EwsContext* context, const TCPv6Form& form, SessionV
     if (is_address && !std::memcmp(&wanted, &present, sizeof wanted)) return;
     int why = session.set(key_ipv6_address_request, &wanted, sizeof wanted, 0);
     if (why == 0) checkIpv6Session(session.handle(), &why);
-    if (why == text_web_prefix_bad)
+    if (why == text_web_prefix_bad) {
         refuse(context, "Prefix_length", text_web_prefix_length, ztwebGetNlsStr(context, why));
-    else if (why != 0)
-        refuse(context, "Manual_Ipv6", text_web_address, whyNot(context, why));
-    if (!is_address)
-        refuse(context, "Manual_Ipv6", text_web_address, ztwebGetNlsStr(context, text_web_ipv6_bad));
+        why = 0;
+    }
+    if (!is_address) why = text_web_ipv6_bad;
+    if (why != 0) refuse(context, "Manual_Ipv6", text_web_address, whyNot(context, why));
 }
 
 const char* ewaFormSubmit_TCPv6Form(EwsContext* context, TCPv6Form* form) {
