@@ -166,6 +166,7 @@ struct tmManagerRegistration_t {
 
 // `manager` only names the registrant.
 int tmRegisterObject(uint32_t manager, const tmObjectRegistration_t* registration, int* error = nullptr);
+void tmRegisterValidator(Key key, int (*validate)(TmSession, tmSessionObject_t*)); // for a check alone
 int tmRegisterManager(uint32_t manager, const tmManagerRegistration_t* registration, int* error = nullptr);
 
 // From a manager's commit functions: this commit needs the network's services stopped and started again. Of

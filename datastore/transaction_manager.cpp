@@ -23,6 +23,11 @@ int tmRegisterObject(uint32_t, const tmObjectRegistration_t* registration, int*)
     return 0;
 }
 
+void tmRegisterValidator(Key key, int (*validate)(TmSession, tmSessionObject_t*)) {
+    const tmObjectRegistration_t registration{.key = key, .type = dataTypeOf(key), .validate = validate};
+    tmRegisterObject(0, &registration);
+}
+
 int tmRegisterManager(uint32_t, const tmManagerRegistration_t* registration, int*) {
     registered_managers.push_back(*registration);
     return 0;

@@ -2,7 +2,6 @@
 
 #include "datastore/setting_facts.h"
 #include "datastore/tm.h"
-#include "datastore/typed_access.h"
 #include "net/ipconfig/addresses.h"
 #include "net/sockets/address_text.h"
 #include "net/sockets/socket_address.h"
@@ -103,10 +102,7 @@ constexpr SettingFacts settings[] = {
 } // namespace
 
 int createDiagAppKeys() {
-    constexpr uint32_t registrant = 1;
-    const tmObjectRegistration_t target{
-        .key = key_ping_uses_ipv6, .type = data_uint32, .validate = validatePingTarget};
-    tmRegisterObject(registrant, &target);
+    tmRegisterValidator(key_ping_uses_ipv6, validatePingTarget);
     return keepSettings(settings);
 }
 

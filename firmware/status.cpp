@@ -2,7 +2,6 @@
 
 #include "datastore/setting_facts.h"
 #include "datastore/tm.h"
-#include "datastore/typed_access.h"
 #include "firmware/download.h"
 #include "firmware/file_format.h"
 #include "texts/texts.h"
@@ -93,10 +92,7 @@ int shownStatus(int status) {
 
 bool keepDownloadStatus() {
     is_kept = keepSettings(settings) == 0;
-    constexpr uint32_t registrant = 1;
-    const tmObjectRegistration_t answer{
-        .key = key_download_verifies, .type = data_uint32, .validate = validateAnswer};
-    tmRegisterObject(registrant, &answer);
+    tmRegisterValidator(key_download_verifies, validateAnswer);
     return is_kept;
 }
 

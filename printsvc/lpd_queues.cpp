@@ -1,7 +1,6 @@
 #include "printsvc/lpd_queues.h"
 
 #include "datastore/setting_facts.h"
-#include "datastore/typed_access.h"
 #include "texts/texts.h"
 
 #include <algorithm>
@@ -305,12 +304,8 @@ int lpd_keepQueues() {
 }
 
 void lpdRegisterTMObjects() {
-    for (const auto& [key, type] : {std::pair<Key, uint32_t>{key_lpd_queues, data_struct},
-                                    {key_lpd_strings, data_struct},
-                                    {key_lpd_default_queue, data_string}}) {
-        const tmObjectRegistration_t registration{.key = key, .type = type, .validate = lpdProcessQueues};
-        tmRegisterObject(registrant, &registration);
-    }
+    for (const Key key : {Key(key_lpd_queues), Key(key_lpd_strings), Key(key_lpd_default_queue)})
+        tmRegisterValidator(key, lpdProcessQueues);
     const tmManagerRegistration_t whole_tables{.commitCheck = checkQueues};
     tmRegisterManager(registrant, &whole_tables);
 }

@@ -2,7 +2,6 @@
 
 #include "datastore/setting_facts.h"
 #include "datastore/tm.h"
-#include "datastore/typed_access.h"
 #include "net/sockets/address_text.h"
 #include "platform/task.h"
 #include "settings/addresses.h"
@@ -105,13 +104,8 @@ void followPassword(TmSession handle, uint32_t, int*) {
 
 void registerCommunityRules() {
     constexpr uint32_t registrant = 1;
-    for (const tmObjectRegistration_t& rule :
-         {tmObjectRegistration_t{.key = key_password_is_set_community,
-                                 .type = data_uint32,
-                                 .validate = validatePasswordAsCommunity},
-          tmObjectRegistration_t{
-              .key = key_set_community, .type = data_string, .validate = validateSetCommunity}})
-        tmRegisterObject(registrant, &rule);
+    tmRegisterValidator(key_password_is_set_community, validatePasswordAsCommunity);
+    tmRegisterValidator(key_set_community, validateSetCommunity);
     const tmManagerRegistration_t password{.sessionEvent = followPassword, .eventMask = tm_session_commits};
     tmRegisterManager(registrant, &password);
 }

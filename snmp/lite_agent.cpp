@@ -2,7 +2,6 @@
 
 #include "datastore/setting_facts.h"
 #include "datastore/tm.h"
-#include "datastore/typed_access.h"
 #include "settings/snmp.h"
 #include "snmp/agent.h"
 
@@ -36,10 +35,7 @@ static int validateAccess(TmSession, tmSessionObject_t* object) {
 
 int snmpLiteInit() {
     if (initialiseAgent(commonParts()) != 0) return -1;
-    constexpr uint32_t registrant = 1;
-    const tmObjectRegistration_t access{
-        .key = key_snmp_access, .type = data_uint32, .validate = validateAccess};
-    tmRegisterObject(registrant, &access);
+    tmRegisterValidator(key_snmp_access, validateAccess);
     installViews();
     return dmCreateString(key_snmp_versions, readVersions, nullptr, nullptr, "", 13, nullptr);
 }

@@ -4,7 +4,6 @@
 #include "datastore/log/log.h"
 #include "datastore/log/syslog.h"
 #include "datastore/tm.h"
-#include "datastore/typed_access.h"
 #include "platform/bytes.h"
 #include "platform/symbols.h"
 #include "settings/enterprise.h"
@@ -198,15 +197,9 @@ void takeAlgorithms(TmSession handle, uint32_t, int*) {
 
 void registerAccountRules() {
     constexpr uint32_t registrant = 1;
-    for (const tmObjectRegistration_t& part :
-         {tmObjectRegistration_t{.key = key_snmp_user, .type = data_string, .validate = validatePart<has_user>},
-          tmObjectRegistration_t{.key = key_snmp_auth_phrase,
-                                 .type = dataTypeOf(key_snmp_auth_phrase),
-                                 .validate = validatePart<has_auth_phrase>},
-          tmObjectRegistration_t{.key = key_snmp_priv_phrase,
-                                 .type = dataTypeOf(key_snmp_priv_phrase),
-                                 .validate = validatePart<has_priv_phrase>}})
-        tmRegisterObject(registrant, &part);
+    tmRegisterValidator(key_snmp_user, validatePart<has_user>);
+    tmRegisterValidator(key_snmp_auth_phrase, validatePart<has_auth_phrase>);
+    tmRegisterValidator(key_snmp_priv_phrase, validatePart<has_priv_phrase>);
     const tmManagerRegistration_t account{
         .commitCheck = checkAccount, .sessionEvent = takeAlgorithms, .eventMask = tm_session_commits};
     tmRegisterManager(registrant, &account);

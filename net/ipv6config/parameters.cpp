@@ -2,7 +2,6 @@
 
 #include "datastore/setting_facts.h"
 #include "datastore/tm.h"
-#include "datastore/typed_access.h"
 #include "net/ipconfig/addresses.h"
 #include "net/ipv6config/address_kinds.h"
 #include "net/ipv6config/address_table.h"
@@ -15,7 +14,6 @@ namespace vireo {
 
 namespace {
 
-constexpr uint32_t manager_id = 5;
 constexpr size_t longest_full_name = 256;
 
 template<class Record>
@@ -104,11 +102,8 @@ int create_ipv6_keys() {
 }
 
 void ipv6TransMgrRegDataObjects() {
-    const tmObjectRegistration_t registrations[] = {
-        {.key = key_ipv6_domain_name, .type = data_string, .validate = ipv6MgrTmSetDomainName},
-        {.key = key_ipv6_address_request, .type = data_struct, .validate = checkRequest}};
-    for (const tmObjectRegistration_t& registration : registrations)
-        tmRegisterObject(manager_id, &registration);
+    tmRegisterValidator(key_ipv6_domain_name, ipv6MgrTmSetDomainName);
+    tmRegisterValidator(key_ipv6_address_request, checkRequest);
 }
 
 // Stations set address and switch one by one, in any order. Who takes an address away may leave its switch on.
