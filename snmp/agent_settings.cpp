@@ -92,14 +92,17 @@ int validateSetCommunity(TmSession handle, tmSessionObject_t* object) {
     return name == textIn(session, key_admin_password) ? 0 : session.set(key_password_is_set_community, 0u);
 }
 
+bool isPasswordNow(const std::string& community) {
+    return !community.empty() && community == dmGetText(key_admin_password);
+}
+
 // With an old password goes the community that was the same, or it would still open the device. Without one the community keeps its
 // name: an empty one would let everybody write who knows the factory's.
 void followPassword(TmSession handle, uint32_t, int*) {
     SessionValues session(handle);
     const std::string password = textIn(session, key_admin_password), present = setCommunity();
     if (!session.word(key_password_is_set_community) || password.empty() || password == present) return;
-    const bool was_password = !present.empty() && present == dmGetText(key_admin_password);
-    if (was_password || handle == wants_password) session.set(key_set_community, password.c_str());
+    if (isPasswordNow(present) || handle == wants_password) session.set(key_set_community, password.c_str());
 }
 
 void registerCommunityRules() {
@@ -131,6 +134,14 @@ int readHomePage(void*, void* buffer, Key, int size, int) {
 }
 
 } // namespace
+
+int setPasswordAtOnce(const std::string& password) {
+    const bool takes_community =
+        key_password_is_set_community.get() && isPasswordNow(setCommunity()) && !password.empty();
+    const int result = key_admin_password.set(password);
+    if (result >= 0 && takes_community) key_set_community.set(password);
+    return result;
+}
 
 int createAgentSettings() {
     int result = keepSettings(settings);

@@ -9,6 +9,7 @@
 #include "settings/snmp_traps.h"
 #include "settings/snmp_users.h"
 #include "snmp/access.h"
+#include "snmp/agent_settings.h"
 #include "snmp/printer_names.h"
 #include "snmp/private_mib.h"
 #include "snmp/test_agent.h"
@@ -167,6 +168,13 @@ TEST_F(SnmpAgentTest, TheSetCommunityIsThePasswordUntilItGetsANameOfItsOwn) {
         EXPECT_EQ(setCommunity(), each.community);
         EXPECT_EQ(key_password_is_set_community.get(), each.is_password) << each.community;
     }
+    const ConfigSession somebody(source_telnet | session_read_write);
+    setPasswordAtOnce("at the printer");
+    EXPECT_EQ(setCommunity(), "own");
+    key_password_is_set_community.set(true);
+    key_set_community.set("at the printer");
+    setPasswordAtOnce("again");
+    EXPECT_EQ(setCommunity(), "again");
 }
 
 TEST_F(SnmpAgentTest, AnAccountIsWholeOrRefused) {
