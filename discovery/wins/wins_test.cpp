@@ -48,6 +48,16 @@ TEST(Wins, ServersAreHosts) {
     }
 }
 
+TEST(Wins, TheTypeOfAQuestionSaysWhatItAsks) {
+    constexpr size_t type_at = 47;
+    for (const WinsOperation flags : {wins_query, wins_status_request}) // with recursion, and without
+        for (const auto& [type, operation] : {std::pair{0x20, wins_query}, {0x21, wins_status_request}}) {
+            std::string question = winsRequest(7, flags, {.name = convertName("A")});
+            question[type_at] = static_cast<char>(type);
+            EXPECT_EQ(read(question)->operation, operation) << flags << ", type " << type;
+        }
+}
+
 // Nothing is read behind the end of what came.
 TEST(Wins, ShortMessagesAreDropped) {
     std::string answer = winsFound(7, {.name = convertName("A"), .address = ipv4(10, 1, 2, 3)}, 3601);
