@@ -17,14 +17,14 @@ def check(what, passed, details=""):
     print(("ok      " if passed else "FAILED  ") + what, "" if passed else details, flush=True)
 
 
-def until(true):
+def until(true, pause=0.05):
     """Asks the function until it returns something true, and returns that; at last whatever it returned."""
     end = time.monotonic() + patience
     while True:
         value = true()
         if value or time.monotonic() > end:
             return value
-        time.sleep(0.05)
+        time.sleep(pause)
 
 
 def finish():

@@ -16,14 +16,13 @@ address, plain_port, secure_port = "127.0.0.1", 8080, 8443  # of the card's web 
 
 
 class Card:
-    def __init__(self, program):
-        self.program = program
+    def __init__(self, program, *options):
+        self.command = [program, "--console", *options]
         self.start()
 
     def start(self):
         self.output = open("output", "w+b")
-        self.process = subprocess.Popen([self.program, "--console"], stdin=subprocess.PIPE, stdout=self.output,
-                                        stderr=subprocess.STDOUT)
+        self.process = subprocess.Popen(self.command, stdin=subprocess.PIPE, stdout=self.output, stderr=subprocess.STDOUT)
         assert until(lambda: self.said("secure web")), open("output", errors="replace").read()[-3000:]
 
     def said(self, text):
@@ -64,8 +63,9 @@ def panel(*commands):
                           capture_output=True, timeout=waiting.patience).stdout.decode()
 
 
-def in_own_network(test):
-    """Runs the test where no other program has its ports. Without the right to make a network it is skipped."""
+def in_own_network(test, *options):
+    """Runs the test where no other program has its ports, on a card with these options. Without the right to make a network it is
+    skipped."""
     if os.environ.get("OWN_NETWORK") != "1":
         if subprocess.run(["unshare", "-rn", "true"], capture_output=True).returncode != 0:
             print("skipped: needs the right to make a network namespace")
@@ -76,7 +76,7 @@ def in_own_network(test):
     arguments = [os.path.abspath(each) for each in sys.argv[1:]]
     with tempfile.TemporaryDirectory() as folder:
         os.chdir(folder)
-        card = Card(arguments[0])
+        card = Card(arguments[0], *options)
         try:
             test(card, *arguments[1:])
         finally:

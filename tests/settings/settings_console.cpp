@@ -1,0 +1,87 @@
+// What the program knows of its settings, at the console:
+//
+//     listSettings      0x8801102b number 0 3600 idle-timeout .1.3.6.1.4.1.32473.2.4.3.5.10.0
+//
+// The key, what its values are, the least and the greatest (of texts: how short and how long), and the names of the setting on telnet
+// and over SNMP: "-" where it has none there. Those without any, lists and structures are left out.
+
+#include "datastore/setting_facts.h"
+#include "line/keywords.h"
+#include "platform/io.h"
+#include "platform/symbols.h"
+#include "snmp/mib2.h"
+#include "snmp/private_mib.h"
+#include "snmp/trap_destinations.h"
+
+#include <algorithm>
+#include <string>
+
+namespace vireo {
+namespace {
+
+constexpr char none[] = "-";
+
+std::string keywordOf(Key key) {
+    const auto names = [key](const qvLoamOpt& row) {
+        return row.command == line_setting && row.key == key && !row.value && row.has(by_telnet) &&
+               !row.has(read_only) && qvUtilTcpPackageKeyCheck(row);
+    };
+    const auto row = std::ranges::find_if(loam_command_line_table, names);
+    return row == loam_command_line_table.end() ? none : std::string(row->keyword());
+}
+
+// Of several objects one that shows the value as it is.
+std::string objectOf(Key key) {
+    std::string name = none;
+    for (const ObjectMib* mib :
+         {&system_mib, &private_mib, &snmp_group_mib, &trap_destinations_mib, &inet_traps_mib})
+        for (const MibObject& object : mib->objects)
+            if (object.value.key == key && object.access == access_both && !object.value.rows &&
+                (name == none || !object.value.read))
+                name = std::string(".") + mib->root + "." + object.arcs + ".0";
+    return name;
+}
+
+bool takes(const SettingFacts& facts, uint32_t word) {
+    return isAcceptable(facts, {facts.key, &word, sizeof word});
+}
+
+// Some rules are narrower than the range, but none by more than these.
+std::pair<int64_t, int64_t> rangeOf(const SettingFacts& facts) {
+    constexpr int64_t usual = 0xFFFF;
+    int64_t least = std::max<int64_t>(facts.least, 0), most = facts.key.is_switch ? 1 : facts.most;
+    if (!takes(facts, static_cast<uint32_t>(most))) most = std::min(most, usual);
+    while (least < most && !takes(facts, static_cast<uint32_t>(least)))
+        ++least;
+    while (most > least && !takes(facts, static_cast<uint32_t>(most)))
+        --most;
+    return {least, most};
+}
+
+void list(const SettingFacts& facts, const char* kind, int64_t least, int64_t most) {
+    const std::string keyword = keywordOf(facts.key), object = objectOf(facts.key);
+    if (keyword != none || object != none)
+        printf("0x%08x %s %lld %lld %s %s\n", facts.key.key, kind, static_cast<long long>(least),
+               static_cast<long long>(most), keyword.c_str(), object.c_str());
+}
+
+void listSettings() {
+    for (const SettingFacts* facts : allSettings()) {
+        if (facts->count != 1) continue;
+        if (isType(type_ip_address, facts->key)) {
+            list(*facts, "address", 0, UINT32_MAX);
+        } else if (isWord(facts->key)) {
+            const auto [least, most] = rangeOf(*facts);
+            list(*facts, "number", least, most);
+        } else if (isType(type_string, facts->key)) {
+            list(*facts, "text", 0, facts->size - 1);
+        } else if (isType(type_unicode, facts->key)) {
+            list(*facts, "text", 0, facts->size);
+        }
+    }
+}
+
+const ConsoleRoutine offer{"listSettings", listSettings};
+
+} // namespace
+} // namespace vireo
