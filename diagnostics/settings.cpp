@@ -42,7 +42,7 @@ int setPingSize(void* context, const void* value, Key key, int length, int index
     return good ? 0 : refuse();
 }
 
-// IPv6 takes shorter packets: a size beyond them goes with the choice.
+// IPv6 takes shorter packets: who chooses it gets the usual size in place of a longer one.
 int validatePingTarget(TmSession session, tmSessionObject_t* object) {
     const uint32_t uses_ipv6 = SettingValue(key_ping_uses_ipv6, object->value).word();
     if (uses_ipv6 > 1) return tm_bad_value;
@@ -51,7 +51,7 @@ int validatePingTarget(TmSession session, tmSessionObject_t* object) {
     return is_too_long ? values.set(key_ping_size, usual_size) : 0;
 }
 
-bool isHostAddress(const SettingValue& value) {
+bool isPingTarget(const SettingValue& value) {
     return value.word() == loopback_ipv4 || tcpMgrValidateIP2(value.word(), 0, 0);
 }
 
@@ -78,7 +78,7 @@ constexpr SettingFacts settings[] = {
     {.key = key_diagnostics_tasks, .most = most_bits, .set = addBits},
     {.key = key_diagnostics_task_state, .most = most_bits, .set = addBits},
     {.key = key_diagnostics_state, .initial = diagnostics_idle, .most = diagnostics_ping},
-    {.key = key_ping_address, .initial = loopback_ipv4, .accepts = isHostAddress},
+    {.key = key_ping_address, .initial = loopback_ipv4, .accepts = isPingTarget},
     {.key = key_ping_ipv6_address,
      .size = 48,
      .initial_bytes = "::1",

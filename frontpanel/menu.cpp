@@ -139,7 +139,7 @@ bool MenuElement::accepts(std::string_view text) const {
            });
 }
 
-// What is hidden is nobody's to set now. A value that its setting refuses is no longer shown.
+// What is hidden cannot be set now. A value that its setting refuses is no longer shown.
 bool MenuElement::apply(MenuContext& context, const MenuValue& value) {
     if (isHidden(context)) return false;
     value_ = value;

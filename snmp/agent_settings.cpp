@@ -75,7 +75,7 @@ std::string textIn(SessionValues& session, Key key) {
     return text;
 }
 
-TmSession wants_password = 0; // as community, from now on
+TmSession wants_password = 0; // the session that makes the password the community
 
 int validatePasswordAsCommunity(TmSession session, tmSessionObject_t* object) {
     const uint32_t is_on = SettingValue(object->key, object->value).word();

@@ -166,7 +166,7 @@ bool hasRoomForUser(SessionValues& session) {
     return isSnmpUser(name) || table.count() < table.capacity;
 }
 
-// Why the session cannot be, as a text; 0 when it can. Keys are made from all parts of an account, and its pass phrases are not kept.
+// Why a session cannot change the account, as a text; 0 when it can. Keys are made from all parts of an account, and its pass phrases are not kept.
 int obstacle(TmSession handle) {
     SessionValues session(handle);
     const bool restores = session.word(key_snmp_restore_defaults);

@@ -189,7 +189,7 @@ void stageMethodOfAddress(TmSession session, const tmSessionObject_t* object) {
     SessionValues values(session);
     uint32_t address;
     std::memcpy(&address, object->value, sizeof address);
-    // None goes with the method that the session has chosen.
+    // Taking it away leaves the method as the session has chosen it.
     if (address == 0 && notesOf(session).staged.count(key_method)) return;
     const uint32_t configurator = tmGetConfigurator(tmConfiguratorId(session));
     values.set(key_address_staged, 1);
@@ -200,7 +200,7 @@ void stageMethodOfAddress(TmSession session, const tmSessionObject_t* object) {
         values.set(key_method, configurator);
 }
 
-// Also a number that settings of older firmware have.
+// 4 is in settings of older firmware.
 bool isMethod(uint32_t method) {
     constexpr uint32_t methods[] = {method_none,       4,           method_bootp,   method_dhcp,
                                     method_default_ip, method_rarp, method_auto_ip, method_manual};

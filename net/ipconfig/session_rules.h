@@ -23,7 +23,7 @@ int tcpMgrTmSetMethod(TmSession session, tmSessionObject_t* object);
 int tcpMgrTmGetMethod(TmSession session, tmSessionObject_t* object);
 int tcpTransMgrReg(); // start-up only
 
-// By hand, but none: nobody could reach the device any more. Such a session's commit is refused.
+// The address is to be set by hand, and there is none: nobody could reach the device any more. Such a commit is refused.
 bool lacksAddress(TmSession session);
 
 // What is staged under key_reconfiguration_pending of a session that was handed over.
