@@ -164,7 +164,7 @@ struct tmManagerRegistration_t {
     uint32_t eventMask = 0; // of TmEvent
 };
 
-// `manager` only names the registrant.
+// A key has one registration: of two, the first counts. `manager` only names the registrant.
 int tmRegisterObject(uint32_t manager, const tmObjectRegistration_t* registration, int* error = nullptr);
 void tmRegisterValidator(Key key, int (*validate)(TmSession, tmSessionObject_t*)); // for a check alone
 int tmRegisterManager(uint32_t manager, const tmManagerRegistration_t* registration, int* error = nullptr);

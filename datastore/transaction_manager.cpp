@@ -3,6 +3,7 @@
 #include "datastore/attributes.h"
 #include "datastore/data_manager.h"
 #include "datastore/dm.h"
+#include "datastore/log/log.h"
 #include "datastore/typed_access.h"
 #include "platform/errors.h"
 
@@ -19,7 +20,10 @@ static std::unordered_map<Key, tmObjectRegistration_t> registered_objects;
 static std::vector<tmManagerRegistration_t> registered_managers;
 
 int tmRegisterObject(uint32_t, const tmObjectRegistration_t* registration, int*) {
-    registered_objects.try_emplace(registration->key, *registration);
+    constexpr LogCode report_two_owners = 0x11040002;
+    const auto [first, is_new] = registered_objects.try_emplace(registration->key, *registration);
+    if (!is_new && first->second.validate != registration->validate)
+        logError(report_two_owners, "0x%x is checked by somebody else already", registration->key);
     return 0;
 }
 
