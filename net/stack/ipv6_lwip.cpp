@@ -116,7 +116,8 @@ std::vector<prefix_option*> prefixesForAddresses(uint8_t* message, int length) {
             option->flags & ND6_PREFIX_FLAG_AUTONOMOUS && option->prefix_length == 64 && option->valid_lifetime)
             prefixes.push_back(option);
     }
-    std::ranges::stable_partition(prefixes, [](const auto* each) { return each->preferred_lifetime != 0; });
+    std::stable_partition(prefixes.begin(), prefixes.end(),
+                          [](const auto* each) { return each->preferred_lifetime != 0; });
     return prefixes;
 }
 
