@@ -5,6 +5,7 @@
 #include "net/ipconfig/capabilities.h"
 #include "net/ipconfig/session_rules.h"
 #include "net/sockets/address_text.h"
+#include "platform/task.h"
 #include "settings/system.h"
 #include "texts/setting_texts.h"
 #include "texts/utf8.h"
@@ -141,7 +142,10 @@ std::string sumOf(std::span<const Key> settings) {
     return std::to_string(std::hash<std::string>()(values));
 }
 
-static size_t last_applied = 0; // the page that changed something last
+// The page that changed something last. For so long the same one again is a second click; later, others may have taken it back.
+static size_t last_applied = 0;
+static uint64_t second_click_ends = 0;
+constexpr uint32_t seconds_for_second_click = 15;
 
 static size_t postedPage(http::EwsContext* context) {
     std::string all;
@@ -151,7 +155,7 @@ static size_t postedPage(http::EwsContext* context) {
 }
 
 const char* answerOutdated(http::EwsContext* context, const char* page) {
-    if (postedPage(context) == last_applied) return answerApplied(context, page);
+    if (postedPage(context) == last_applied && !hasCome(second_click_ends)) return answerApplied(context, page);
     addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_outdated),
               ztwebGetNlsStr(context, text_web_outdated_why));
     return page;
@@ -223,6 +227,7 @@ const char* changeSettings(http::EwsContext* context, const char* page,
         return page;
     }
     last_applied = postedPage(context);
+    second_click_ends = tickIn(seconds_for_second_click);
     return answerApplied(context, page);
 }
 
