@@ -145,8 +145,8 @@ void letDhcpComeFirst() {
     key_precedence_table.set(source_tftp, 2);
 }
 
-// The file would be applied anew with each renewal, over what people have changed since.
-TEST_F(ManagerTest, ARenewalLeavesWhatTheParameterFileHasSet) {
+// The file would be applied anew with each renewal, over what people have changed since. Another network knows nothing of it.
+TEST_F(ManagerTest, WhatTheParameterFileHasSetStaysUntilALeaseNamesAnother) {
     start();
     letDhcpComeFirst();
     static bool is_forgotten;
@@ -163,6 +163,14 @@ TEST_F(ManagerTest, ARenewalLeavesWhatTheParameterFileHasSet) {
     set(source_dhcp, key_ip_address, first);
     EXPECT_EQ(dmGetUint32D(key_tcp_mss, 0), 2u);
     EXPECT_FALSE(is_forgotten);
+
+    ConfigSession elsewhere(source_dhcp | session_read_write);
+    EXPECT_EQ(elsewhere.set(key_ip_address, second), 0);
+    EXPECT_EQ(elsewhere.set(key_tftp_file, "other.cfg"), 0);
+    EXPECT_EQ(elsewhere.commit(), 0);
+    seconds(10);
+    EXPECT_EQ(dmGetUint32D(key_tcp_mss, 0), 0u);
+    EXPECT_TRUE(is_forgotten);
     address_methods.forgetParameterFile = nullptr;
 }
 
