@@ -44,7 +44,7 @@ int setPingSize(void* context, const void* value, Key key, int length, int index
 
 // IPv6 takes shorter packets: who chooses it gets the usual size in place of a longer one.
 int validatePingTarget(TmSession session, tmSessionObject_t* object) {
-    const uint32_t uses_ipv6 = SettingValue(key_ping_uses_ipv6, object->value).word();
+    const uint32_t uses_ipv6 = valueIn(*object).word();
     if (uses_ipv6 > 1) return tm_bad_value;
     SessionValues values(session);
     const bool is_too_long = uses_ipv6 && values.word(key_ping_size) > most_ipv6_size;

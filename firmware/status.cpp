@@ -17,7 +17,7 @@ constexpr size_t longest_text = sizeof DownloadFailure::text, longest_initiator 
 
 // Unsigned firmware is allowed while a download asks for it, and never before.
 int validateAnswer(TmSession, tmSessionObject_t* object) {
-    const uint32_t verifies = SettingValue(key_download_verifies, object->value).word();
+    const uint32_t verifies = valueIn(*object).word();
     return verifies == 1 || (verifies == 0 && key_download_pending.get()) ? 0 : tm_bad_value;
 }
 

@@ -78,7 +78,7 @@ std::string textIn(SessionValues& session, Key key) {
 TmSession wants_password = 0; // the session that makes the password the community
 
 int validatePasswordAsCommunity(TmSession session, tmSessionObject_t* object) {
-    const uint32_t is_on = SettingValue(object->key, object->value).word();
+    const uint32_t is_on = valueIn(*object).word();
     if (dmValidateUint32(object->key, is_on) < 0) return tm_bad_value;
     wants_password = is_on ? session : 0;
     return 0;
@@ -86,7 +86,7 @@ int validatePasswordAsCommunity(TmSession session, tmSessionObject_t* object) {
 
 // Whoever gives the community a name of its own means that one.
 int validateSetCommunity(TmSession handle, tmSessionObject_t* object) {
-    const std::string name(SettingValue(object->key, object->value, object->length).text());
+    const std::string name(valueIn(*object).text());
     if (dmValidateString(object->key, name.c_str()) < 0) return tm_bad_value;
     SessionValues session(handle);
     return name == textIn(session, key_admin_password) ? 0 : session.set(key_password_is_set_community, 0u);

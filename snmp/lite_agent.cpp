@@ -29,7 +29,7 @@ static int readVersions(void*, void* buffer, Key, int size, int) {
 
 // Version 3 is not there: with it alone no manager could get in.
 static int validateAccess(TmSession, tmSessionObject_t* object) {
-    const uint32_t access = SettingValue(object->key, object->value).word();
+    const uint32_t access = valueIn(*object).word();
     return access == snmp_version_3_only || dmValidateUint32(object->key, access) < 0 ? tm_bad_value : 0;
 }
 

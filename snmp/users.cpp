@@ -147,7 +147,7 @@ struct {
 // Shorter names, of older firmware, are still read.
 template<AccountPart part>
 int validatePart(TmSession session, tmSessionObject_t* object) {
-    const std::string text(SettingValue(object->key, object->value, object->length).text());
+    const std::string text(valueIn(*object).text());
     if (!(part == has_user ? isSnmpUserName(text) : isSnmpPassPhrase(text))) return tm_bad_value;
     if (staged.session != session) staged = {.session = session};
     staged.parts |= part;

@@ -48,16 +48,13 @@ int validateServiceNameSet(TmSession session, tmSessionObject_t* object) {
 }
 
 int validatePrioritySet(TmSession session, tmSessionObject_t* object) {
-    uint32_t service;
-    std::memcpy(&service, object->value, sizeof service);
+    const uint32_t service = valueIn(*object).word();
     const bool is_there = service == mdns_automatic || (service < mdns_web && isServiceUp(service));
     return willBeOn(session) && is_there ? 0 : refused;
 }
 
 int validateCtrlSet(TmSession, tmSessionObject_t* object) {
-    uint32_t value;
-    std::memcpy(&value, object->value, sizeof value);
-    return value <= 1 ? 0 : refused;
+    return valueIn(*object).word() <= 1 ? 0 : refused;
 }
 
 } // namespace

@@ -92,7 +92,7 @@ int ipv6MgrTmSetDomainName(TmSession session, tmSessionObject_t* object) {
 
 int checkRequest(TmSession, tmSessionObject_t* object) {
     if (object->length != sizeof(qvIPv6AddrInfo_t)) return tm_bad_length;
-    return obstacle({object->key, object->value, object->length});
+    return obstacle(valueIn(*object));
 }
 
 } // namespace
