@@ -195,7 +195,15 @@ int changeFilterDelay(const ObjectCall& call, SessionValues& session, const Obje
 
 using Hosts = Stored<TrapHost, key_trap_host_table, trap_host_rows>;
 
+bool isHostName(std::string_view name) {
+    return !name.empty() && std::ranges::all_of(name, [](char letter) {
+        return std::isalnum(static_cast<unsigned char>(letter)) || letter == '-' || letter == '.' ||
+               letter == '_';
+    });
+}
+
 int setHost(TrapHost& row, const ObjectValue& value) {
+    if (!bytesOf(value).empty() && !isHostName(bytesOf(value))) return wrong_value;
     row.address = 0; // asked for when the next trap is sent
     return setText<&TrapHost::name>(row, value);
 }
@@ -259,13 +267,8 @@ bool isAddress(const InetRow& row) {
         return inet_pton(family_ipv4, row.address, &ipv4) == 1 && isTrapReceiver(ipv4);
     case inet_ipv6:
         return inet_pton(family_ipv6, row.address, bytes) == 1;
-    default: {
-        const std::string_view name(row.address, strnlen(row.address, sizeof row.address));
-        return !name.empty() && std::ranges::all_of(name, [](char letter) {
-            return std::isalnum(static_cast<unsigned char>(letter)) || letter == '-' || letter == '.' ||
-                   letter == '_';
-        });
-    }
+    default:
+        return isHostName({row.address, strnlen(row.address, sizeof row.address)});
     }
 }
 
