@@ -265,11 +265,6 @@ int changeTerminatedText(const ObjectCall& call, SessionValues& session, const O
     return changeKey(session, call.object.value.key, text, call.row);
 }
 
-int changeDhcpv6Policy(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
-    return wordOf(value) <= 2 ? changeKey(session, call.object.value.key, value)
-                              : static_cast<int>(wrong_value);
-}
-
 // ----------------------------------------------------------------------------------------------------- host access list
 
 // The entries in use, and a place for one more.
@@ -441,11 +436,6 @@ int suffixRows() {
 namespace {
 
 constexpr int ipv6_size = 16;
-
-bool ipv6FromText(const std::string& text, uint8_t* address) { // an empty text is no address
-    std::memset(address, 0, ipv6_size);
-    return text.empty() || inet_pton(family_ipv6, text.c_str(), address) == 1;
-}
 
 // What the device has, with what this session has changed of it.
 qvIPv6AddrInfo_t manualAddress(SessionValues* session = nullptr) {

@@ -83,7 +83,6 @@ template<int entry>
 ObjectValue ipv6NameServer(const ObjectCall&);
 template<int entry>
 int changeIpv6NameServer(const ObjectCall&, SessionValues&, const ObjectValue&);
-int changeDhcpv6Policy(const ObjectCall&, SessionValues&, const ObjectValue&);
 
 // Control
 int closePrintConnection(const ObjectCall&, SessionValues&, const ObjectValue&);

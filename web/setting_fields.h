@@ -96,8 +96,6 @@ struct ListOption {
 };
 void* nextOption(const std::vector<ListOption>& list, http::EwsOption* option, void* iteration);
 
-bool ipv6FromText(const char* text, uint8_t* address);
-
 // What the reader has typed into a page that comes back to him; null for a page that he sees for the first time. A callback may leave
 // its page a note there, too.
 void noteTyped(http::EwsContext* context, const char* control, std::string text);

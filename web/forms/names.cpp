@@ -44,7 +44,7 @@ void stageIpv6Server(EwsContext* context, int index, const char* control, const 
                      SessionValues& session) {
     if (!hasSetting(key_ipv6_dns_servers) || ipv6Server(index) == text) return;
     uint8_t address[16];
-    if (!ipv6FromText(text, address))
+    if (!ipv6FromText(withoutBlanksAround(text), address))
         return refuse(context, control, label, ztwebGetNlsStr(context, text_web_ipv6_bad));
     const FieldFacts field{control, key_ipv6_dns_servers, label, text_web_ipv6_bad};
     if (const int refusal = session.set(key_ipv6_dns_servers, address, sizeof address, index))

@@ -170,7 +170,7 @@ static void stageManualIpv6(EwsContext* context, const TCPv6Form& form, SessionV
     const char* end = length.data() + length.size();
     const auto [stop, error] = std::from_chars(length.data(), end, wanted.prefixLength);
     if (error != std::errc() || stop != end) wanted.prefixLength = UINT16_MAX;
-    const bool is_address = ipv6FromText(form.Manual_Ipv6, wanted.address);
+    const bool is_address = ipv6FromText(withoutBlanksAround(form.Manual_Ipv6), wanted.address);
     if (is_address && !std::memcmp(&wanted, &present, sizeof wanted)) return;
     int why = session.set(key_ipv6_address_request, &wanted, sizeof wanted, 0);
     if (why == 0) checkIpv6Session(session.handle(), &why);
