@@ -133,3 +133,6 @@ mend(core/ipv6/nd6.c [=[
       return;
     }
     ip6_addr_copy_from_packed(target_address, redir_hdr->target_address);]=])
+
+# An address that has been probed is kept, whoever claims it: one frame of anybody would take it away for good.
+mend(core/ipv6/nd6.c "!ip6_addr_isduplicated(netif_ip6_addr_state(inp, i)) &&" "ip6_addr_istentative(netif_ip6_addr_state(inp, i)) &&")

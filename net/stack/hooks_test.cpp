@@ -491,6 +491,13 @@ TEST_F(HooksTest, TellsWhatBecomesOfIpv6Addresses) {
     EXPECT_EQ(events, "d5; ") << "nobody else has it";
 
     events.clear();
+    const Bytes own = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFE, 0, 0, 3};
+    put(ethernetFrame(
+        ipv6_type,
+        icmpv6(peer_ipv6, all_nodes, Bytes{136, 0, 0, 0, 0x20, 0, 0, 0} + own + Bytes{2, 1} + peer_station)));
+    EXPECT_EQ(events, "") << "who claims it later does not get it";
+
+    events.clear();
     Ipv6Address manual{.address = {0x20, 1, 0xD, 0xB8, 0, 9, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
     EXPECT_EQ(ipv6Add(test_interface, manual), 0);
     taskDelay(50);
