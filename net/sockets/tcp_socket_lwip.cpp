@@ -37,6 +37,7 @@ public:
     void close() override;
 
     bool admits() const;
+    void makeRoom();
     uint16_t port() const { return listener_pcb_->local_port; }
 
 private:
@@ -190,6 +191,19 @@ int TcpSocket::listen(int backlog) {
 bool TcpSocket::admits() const {
     constexpr size_t most_waiting = 7;
     return guMultTcpConn == 0 ? accepted_.size() < most_waiting : guTcpPrintConn == 0 && accepted_.empty();
+}
+
+// A full queue shuts the next client out. So whoever waits in it and says nothing gives way, the first one first.
+void TcpSocket::makeRoom() {
+    if (listener_pcb_->accepts_pending < listener_pcb_->backlog) return;
+    const auto silent = std::find_if(accepted_.begin(), accepted_.end(), [](const auto& waiting) {
+        constexpr uint32_t moment = 100 / TCP_SLOW_INTERVAL;
+        return waiting->waiting_ == 0 && (!waiting->pcb_ || tcp_ticks - waiting->pcb_->tmr > moment);
+    });
+    if (silent == accepted_.end()) return;
+    (*silent)->listener_ = nullptr;
+    (*silent)->linger = {1, 0}; // a reset tells him
+    accepted_.erase(silent);
 }
 
 // A connection's window begins at the size of the receive buffer, and not at the largest.
@@ -543,12 +557,22 @@ static void forgetEndedConnection(const tcp_hdr& header) {
     }
 }
 
+static void makeRoomAt(uint16_t port) {
+    for (const tcp_pcb_listen* pcb = tcp_listen_pcbs.listen_pcbs; pcb; pcb = pcb->next) {
+        if (pcb->local_port == port && pcb->callback_arg)
+            static_cast<TcpSocket*>(pcb->callback_arg)->makeRoom();
+    }
+}
+
 // A connection that a print service has no room for is not answered at all: its client tries again by itself.
 // So is the end of a handshake when another one took the last place meanwhile.
 bool admitSegment(const pbuf* packet, int header_length) {
     tcp_hdr header;
     if (pbuf_copy_partial(packet, &header, sizeof header, uint16_t(header_length)) < sizeof header) return true;
-    if ((TCPH_FLAGS(&header) & (TCP_SYN | TCP_ACK | TCP_RST)) == TCP_SYN) forgetEndedConnection(header);
+    if ((TCPH_FLAGS(&header) & (TCP_SYN | TCP_ACK | TCP_RST)) == TCP_SYN) {
+        forgetEndedConnection(header);
+        makeRoomAt(lwip_ntohs(header.dest));
+    }
     if (print_listeners.empty()) return true;
     const uint16_t port = lwip_ntohs(header.dest), from = lwip_ntohs(header.src);
     const auto listener =
