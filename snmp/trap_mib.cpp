@@ -195,15 +195,8 @@ int changeFilterDelay(const ObjectCall& call, SessionValues& session, const Obje
 
 using Hosts = Stored<TrapHost, key_trap_host_table, trap_host_rows>;
 
-bool isHostName(std::string_view name) {
-    return !name.empty() && std::ranges::all_of(name, [](char letter) {
-        return std::isalnum(static_cast<unsigned char>(letter)) || letter == '-' || letter == '.' ||
-               letter == '_';
-    });
-}
-
 int setHost(TrapHost& row, const ObjectValue& value) {
-    if (!bytesOf(value).empty() && !isHostName(bytesOf(value))) return wrong_value;
+    if (!bytesOf(value).empty() && !isTrapHostName(bytesOf(value))) return wrong_value;
     row.address = 0; // asked for when the next trap is sent
     return setText<&TrapHost::name>(row, value);
 }
@@ -259,23 +252,6 @@ constexpr MibObject trap_objects[] = {
 using Inet = Stored<InetTrapDestination, key_inet_trap_table, inet_trap_rows>;
 using InetRow = InetTrapDestination;
 
-bool isAddress(const InetRow& row) {
-    uint8_t bytes[16];
-    uint32_t ipv4;
-    switch (row.address_type) {
-    case inet_ipv4:
-        return inet_pton(family_ipv4, row.address, &ipv4) == 1 && isTrapReceiver(ipv4);
-    case inet_ipv6:
-        return inet_pton(family_ipv6, row.address, bytes) == 1;
-    default:
-        return isHostName({row.address, strnlen(row.address, sizeof row.address)});
-    }
-}
-
-bool isComplete(const InetRow& row) {
-    return isAddress(row) && row.port != 0;
-}
-
 // Managers name the fields of a new row in any order: it becomes active with the last one that it needs.
 constexpr uint8_t waits_for_the_rest = row_create_and_go;
 
@@ -283,19 +259,19 @@ int setStatus(InetRow& row, const ObjectValue& value) {
     const bool in_use = row.active() || row.status == row_not_in_service || row.status == waits_for_the_rest;
     switch (wordOf(value)) {
     case row_active:
-        if (!isComplete(row)) return inconsistent_value;
+        if (!canReceive(row)) return inconsistent_value;
         row.status = row_active;
         return 0;
     case row_not_in_service:
-        row.status = isComplete(row) ? row_not_in_service : row_not_ready;
+        row.status = canReceive(row) ? row_not_in_service : row_not_ready;
         return 0;
     case row_create_and_go:
         if (row.active()) return inconsistent_value;
-        row.status = isComplete(row) ? uint8_t{row_active} : waits_for_the_rest;
+        row.status = canReceive(row) ? uint8_t{row_active} : waits_for_the_rest;
         return 0;
     case row_create_and_wait:
         if (in_use) return inconsistent_value;
-        row.status = isComplete(row) ? row_not_in_service : row_not_ready;
+        row.status = canReceive(row) ? row_not_in_service : row_not_ready;
         return 0;
     case row_destroy:
         row = {};
@@ -318,7 +294,7 @@ int setInetType(InetRow& row, const ObjectValue& value) {
 
 int setInetAddress(InetRow& row, const ObjectValue& value) {
     if (const int refusal = setText<&InetRow::address>(row, value)) return refusal;
-    return isAddress(row) ? 0 : static_cast<int>(wrong_value);
+    return hasAddress(row) ? 0 : static_cast<int>(wrong_value);
 }
 
 int setInetPort(InetRow& row, const ObjectValue& value) {
@@ -342,7 +318,7 @@ template<int (*change)(InetRow&, const ObjectValue&)>
 int changeAndComplete(InetRow& row, const ObjectValue& value) {
     if (const int refusal = change(row, value)) return refusal;
     row.error = inet_no_error;
-    if (row.status == waits_for_the_rest && isComplete(row)) row.status = row_active;
+    if (row.status == waits_for_the_rest && canReceive(row)) row.status = row_active;
     return 0;
 }
 
