@@ -42,6 +42,7 @@ TEST(Wins, ServersAreHosts) {
     ConfigSession session(source_snmp | session_read_write);
     for (const Key key : {key_primary_wins, key_secondary_wins}) {
         EXPECT_EQ(session.set(key, ipv4(10, 1, 2, 3)), 0);
+        EXPECT_EQ(session.set(key, ipv4(192, 168, 5, 255)), 0) << "in 192.168.4.0/22";
         EXPECT_EQ(session.set(key, 0u), 0) << "none";
         EXPECT_EQ(session.set(key, ipv4(224, 0, 0, 1)), tm_bad_value);
         EXPECT_EQ(session.set(key, ipv4(255, 255, 255, 255)), tm_bad_value);
