@@ -117,6 +117,14 @@ mend(core/tcp_in.c
     "if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {"
     "if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd + 1)) {")
 
+# A segment says what has come of ours, which only the peer knows. Who invents one would end a job halfway: of 16,000 guesses one lies
+# in the window. As in RFC 5961, what confirms something else than may be on its way is none of his.
+mend(core/tcp_in.c "LWIP_ASSERT(\"tcp_receive: wrong state\", pcb->state >= ESTABLISHED);" [=[
+  if (!(flags & TCP_ACK) || TCP_SEQ_GT(ackno, pcb->snd_nxt) || TCP_SEQ_LT(ackno, pcb->lastack - pcb->snd_wnd_max)) {
+    return;
+  }
+]=])
+
 # Who says that a packet is too big for its way makes packets smaller, and none smaller than IPv6 allows: pieces without content
 # would be sent for ever.
 mend(core/ipv6/nd6.c "(u16_t)LWIP_MIN(pmtu, 0xFFFF);"

@@ -204,6 +204,24 @@ TEST_F(NetstackTest, AByteFarAheadOfTheWindowIsIgnored) {
     EXPECT_EQ(client->unacked, nullptr); // the connection goes on
 }
 
+// He knows who talks to whom, and has guessed a number in the window; but not what the client has heard.
+TEST_F(NetstackTest, AStrangerEndsNobodysConnection) {
+    listen(5);
+    tcp_pcb* const client = connect();
+    pass(10);
+    ASSERT_EQ(accepted.size(), 1u);
+    const uint32_t heard = client->rcv_nxt;
+    const auto end = [&](uint8_t flags, uint32_t confirmed) {
+        segment(ip_2_ip4(&peer->interface.ip_addr)->addr, client->local_port, TCP_FIN | flags, client->snd_nxt,
+                confirmed, "");
+        return accepted[0]->state != ESTABLISHED;
+    };
+    EXPECT_FALSE(end(TCP_ACK, heard + 1));
+    EXPECT_FALSE(end(TCP_ACK, heard - (1u << 30)));
+    EXPECT_FALSE(end(0, heard));
+    EXPECT_TRUE(end(TCP_ACK, heard));
+}
+
 TEST_F(NetstackTest, HandshakesThatNobodyEndsKeepNoClientOut) {
     listen(5);
     for (uint32_t invented = 1; invented <= 1000; ++invented)
