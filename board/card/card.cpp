@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
 #include <fcntl.h>
 #include <poll.h>
 #include <string>
@@ -149,21 +150,26 @@ void debug(void*) {
 
 // ----------------------------------------------------------------------------------------------- switching off
 
+constexpr char loss_variable[] = "VIREO_HAS_LOST"; // tells a new start of the lost jobs before it
+
 [[noreturn]] void halt() {
-    kernel::halt(kernel::hasLost() ? exit_failed : exit_ended);
+    const bool has_lost = kernel::worstLoss() != kernel::Loss::none || std::getenv(loss_variable);
+    kernel::halt(has_lost ? exit_failed : exit_ended);
 }
 
-// The printer pulls the reset line when the card has stopped. A new start would not know what was lost.
+// The printer pulls the reset line when the card has stopped.
 void reset() {
-    if (switched_off || kernel::hasLost()) halt();
+    if (switched_off || kernel::worstLoss() == kernel::Loss::settings) halt();
+    if (kernel::worstLoss() == kernel::Loss::job) ::setenv(loss_variable, "1", 1);
     kernel::restart();
 }
 
-// It ends when somebody says so, or when it cannot keep what it should.
+// It ends when somebody says so, or when it cannot keep its settings.
 [[noreturn]] void waitForTheEnd(const Product& product) {
     const sigset_t signals = endSignals();
     const int descriptor = signalfd(-1, &signals, SFD_CLOEXEC | SFD_NONBLOCK);
-    while (!kernel::hasLost() && !kernel::waitForHost(descriptor, POLLIN, kernel::ticks_per_second)) {
+    while (kernel::worstLoss() != kernel::Loss::settings &&
+           !kernel::waitForHost(descriptor, POLLIN, kernel::ticks_per_second)) {
     }
     signalfd_siginfo taken; // or it would come once more
     [[maybe_unused]] const ssize_t size = ::read(descriptor, &taken, sizeof taken);

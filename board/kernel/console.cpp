@@ -22,7 +22,7 @@ bool echoes = false;
 bool reads_console = true; // who has started the program
 std::atomic<int> output{STDOUT_FILENO};
 std::atomic<size_t> lost{0}; // characters
-std::atomic<bool> has_lost{false};
+std::atomic<Loss> worst_loss{Loss::none};
 
 // A terminal or a pipe whose reader has stopped must not stop the card. The flag for that belongs to everybody
 // who shares the open file, the user's shell too, so the card opens the line again for itself.
@@ -87,13 +87,13 @@ void announce(const std::string& text) {
     tellOperator(text.c_str());
 }
 
-void announceLoss(const std::string& text) {
+void announceLoss(const std::string& text, Loss loss) {
     announce(text);
-    has_lost = true;
+    if (worst_loss != Loss::settings) worst_loss = loss;
 }
 
-bool hasLost() {
-    return has_lost;
+Loss worstLoss() {
+    return worst_loss;
 }
 
 void printConsole(const char* format, ...) {

@@ -198,7 +198,7 @@ int DeviceFiles::written(const Device& device, int error) {
     if (!error || error == EINVAL) return failed(error);
     const std::string failure = device.area->file() + " cannot be written: " + std::strerror(error) + ".\n";
     if (device.kind == Kind::aligned_flash)
-        announceLoss(failure);
+        announceLoss(failure, Loss::settings);
     else
         announce(failure);
     return failed(error);
