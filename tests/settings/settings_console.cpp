@@ -1,14 +1,22 @@
 // What the program knows of its settings, at the console:
 //
-//     listSettings      0x8801102b number 0 3600 idle-timeout .1.3.6.1.4.1.32473.2.4.3.5.10.0
+//     listSettings             0x8801102b number 0 3600 idle-timeout .1.3.6.1.4.1.32473.2.4.3.5.10.0 12/56
+//     addToFile ipp:0          a piece of a fleet's file, for a line here is short
+//     applyFile                what DHCP does with it; prints what is wrong
+//     settle                   returns when the services have come to rest
 //
-// The key, what its values are, the least and the greatest (of texts: how short and how long), and the names of the setting on telnet
-// and over SNMP: "-" where it has none there. Those without any, lists and structures are left out.
+// The list has the key, what its values are, the least and the greatest (of texts: how short and how long), and the names of the
+// setting on telnet, over SNMP and in the printer's menu, page by page: "-" where it has none there. Those without any, lists and
+// structures are left out.
 
 #include "datastore/setting_facts.h"
+#include "datastore/tm.h"
+#include "frontpanel/menu.h"
 #include "line/keywords.h"
+#include "line/parameter_file.h"
 #include "platform/io.h"
 #include "platform/symbols.h"
+#include "platform/task.h"
 #include "snmp/mib2.h"
 #include "snmp/private_mib.h"
 #include "snmp/trap_destinations.h"
@@ -42,6 +50,21 @@ std::string objectOf(Key key) {
     return name;
 }
 
+std::string menuPathOf(Key key, const MenuPage& page) {
+    for (const MenuElement& element : page.elements()) {
+        const std::string handle = std::to_string(element.handle());
+        if (!element.page() && element.row().key == key) return handle;
+        const std::string below = element.page() ? menuPathOf(key, *element.page()) : none;
+        if (below != none) return handle + '/' + below;
+    }
+    return none;
+}
+
+std::string menuPathOf(Key key) {
+    uint32_t last_handle = 4; // the root's
+    return menuPathOf(key, MenuPage(full_menu, &last_handle));
+}
+
 bool takes(const SettingFacts& facts, uint32_t word) {
     return isAcceptable(facts, {facts.key, &word, sizeof word});
 }
@@ -59,10 +82,10 @@ std::pair<int64_t, int64_t> rangeOf(const SettingFacts& facts) {
 }
 
 void list(const SettingFacts& facts, const char* kind, int64_t least, int64_t most) {
-    const std::string keyword = keywordOf(facts.key), object = objectOf(facts.key);
-    if (keyword != none || object != none)
-        printf("0x%08x %s %lld %lld %s %s\n", facts.key.key, kind, static_cast<long long>(least),
-               static_cast<long long>(most), keyword.c_str(), object.c_str());
+    const std::string keyword = keywordOf(facts.key), object = objectOf(facts.key), row = menuPathOf(facts.key);
+    if (keyword != none || object != none || row != none)
+        printf("0x%08x %s %lld %lld %s %s %s\n", facts.key.key, kind, static_cast<long long>(least),
+               static_cast<long long>(most), keyword.c_str(), object.c_str(), row.c_str());
 }
 
 void listSettings() {
@@ -81,7 +104,31 @@ void listSettings() {
     }
 }
 
-const ConsoleRoutine offer{"listSettings", listSettings};
+// ------------------------------------------------------------------------------------------------------ a fleet's file
+
+std::string file;
+
+void addToFile(const char* piece) {
+    file += piece;
+}
+
+void applyFile() {
+    int detail = 0;
+    LineSession line{.session = tmOpenSession(source_tftp | session_read_write, &detail),
+                     .mode = mode_parameter_file};
+    if (!line.session) return void(printf("busy\n"));
+    applyParameterFile(std::exchange(file, "") + "\n", line,
+                       [](const FileProblem& problem) { printf("%s\n", problem.text.c_str()); });
+    if (commitLines(line) < 0) printf("None is used\n");
+}
+
+// All others run before the console does. Some wait a little for the network in between.
+void settle() {
+    taskDelay(ticksOf(2));
+}
+
+const ConsoleRoutine offers[] = {
+    {"listSettings", listSettings}, {"addToFile", addToFile}, {"applyFile", applyFile}, {"settle", settle}};
 
 } // namespace
 } // namespace vireo
