@@ -487,6 +487,8 @@ TEST_F(HooksTest, TellsWhatBecomesOfIpv6Addresses) {
     ipv6StartLinkLocal(test_interface);
     EXPECT_EQ(events, "13 FE80::FF:FE00:3; d4; ");
     events.clear();
+    for (Bytes question; !(question = peer.receive(150)).empty();)
+        put(question); // a cable closes a circle
     taskDelay(400);
     EXPECT_EQ(events, "d5; ") << "nobody else has it";
 

@@ -268,9 +268,13 @@ bool receiveIpv6(void* argument, int, Packet* packet, const LinkHeader& header) 
     if (!ip6StatusZt) return false;
     auto& interface = *static_cast<Interface*>(argument);
     NetworkLock lock;
+    // What the card sent to everybody comes back where a cable closes a circle. It is not another host who wants its address.
+    uint8_t station[mac_length];
+    packetCopyOut(packet, header.source_offset, station, mac_length);
+    const bool is_own = !std::memcmp(station, interface.device->address, mac_length);
     m_adj(packet, header.data_offset);
     const int length = packetLength(packet);
-    const bool refused = length < ipv6_header || length > ethernet_mtu ||
+    const bool refused = is_own || length < ipv6_header || length > ethernet_mtu ||
                          (ztFirewallEnabled && firewallHooks().ipv6In && !firewallHooks().ipv6In(packet));
     pbuf* buffer = refused ? nullptr : copyForStack(packet, length);
     m_freem(packet);
