@@ -137,6 +137,8 @@ private:
             if (ports_[i].is_open == yes) continue;
             if (!yes) remove(forwards_[i]);
             ports_[i].is_open = yes && add(forwards_[i]);
+            if (!ports_[i].is_open)
+                ports_[i].shall_be_open = false; // another program has it: until somebody asks again
         }
     }
 

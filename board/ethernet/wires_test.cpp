@@ -279,7 +279,7 @@ TEST_F(WireTest, TheUserWireForwardsToWhereTheDeviceSaysItIs) {
     }
 }
 
-TEST_F(WireTest, APortThatIsTakenIsSaidAndTheOthersWork) {
+TEST_F(WireTest, APortThatIsTakenIsSaidAndTheOthersWorkAndItOpensWhenItIsFree) {
     leaveTheHostsNetwork();
     sockaddr_in address{};
     address.sin_family = AF_INET;
@@ -296,7 +296,14 @@ TEST_F(WireTest, APortThatIsTakenIsSaidAndTheOthersWork) {
         EXPECT_TRUE(forward.is_taken || forward.device_port != 9101);
     EXPECT_FALSE(
         std::all_of(forwards.begin(), forwards.end(), [](const Forward& each) { return each.is_taken; }));
+
+    const auto taken = std::find_if(forwards.begin(), forwards.end(),
+                                    [](const Forward& each) { return each.device_port == 9101; });
+    for (int i = 0; i < 10; ++i, usleep(1000))
+        EXPECT_FALSE(taken->open(true));
     close(other);
+    while (!taken->open(true))
+        usleep(1000);
 }
 
 Bytes datagram(const Bytes& station, const Bytes& address, uint16_t port) {
