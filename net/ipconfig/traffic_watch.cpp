@@ -9,6 +9,7 @@
 #include "platform/bytes.h"
 #include "platform/task.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace vireo {
@@ -16,7 +17,8 @@ namespace vireo {
 namespace {
 
 constexpr uint16_t type_ipv4 = 0x0800, type_arp = 0x0806;
-constexpr int arp_sender = 14, arp_target = 24, arp_length = 28, ip_source = 12, ip_length = 20;
+constexpr int arp_station = 8, arp_sender = 14, arp_target = 24, arp_length = 28, ip_source = 12,
+              ip_length = 20;
 
 bool senses = false;
 uint32_t link_local_packets = 0, other_packets = 0;
@@ -31,8 +33,14 @@ void hearSender(const CapturedFrame& frame) {
         countSender(loadLittle32(frame.packet + arp_sender));
 }
 
+bool isOwn(const uint8_t* station) {
+    uint8_t own[6];
+    return tcpGetMACAddr(own) == 0 && std::equal(own, own + 6, station);
+}
+
+// What the card asked everybody comes back where a cable closes a circle.
 void hearArp(const CapturedFrame& frame) {
-    if (frame.length >= arp_length)
+    if (frame.length >= arp_length && !isOwn(frame.packet + arp_station))
         judgeArp(loadLittle32(frame.packet + arp_sender), loadLittle32(frame.packet + arp_target));
 }
 
