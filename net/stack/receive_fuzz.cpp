@@ -117,6 +117,11 @@ void serveDatagrams(int family, int type, int protocol) {
 
 } // namespace
 
+// The stack chains the fragments of an IPv6 packet by addresses within them, where the leak checker does not look by itself.
+extern "C" const char* __lsan_default_options() {
+    return "use_unaligned=1";
+}
+
 extern "C" int LLVMFuzzerInitialize(int*, char***) {
     kernel::start({.clock = kernel::Clock::jumping});
     startPlatform();
