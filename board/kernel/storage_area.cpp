@@ -28,13 +28,13 @@ int writeAll(int descriptor, const void* buffer, size_t count, size_t offset) {
     return 0;
 }
 
-// A new name in a folder is only there for good when the folder is on the disk as well.
+// A new name in a folder is only there for good when the folder is on the disk as well. Some shared folders know no such thing.
 int syncFolderOf(const std::string& file) {
     const size_t slash = file.rfind('/');
     const std::string folder = slash == std::string::npos ? "." : file.substr(0, slash + 1);
     const int descriptor = ::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor < 0) return errno;
-    const int error = ::fsync(descriptor) == 0 ? 0 : errno;
+    const int error = ::fsync(descriptor) == 0 || errno == EINVAL ? 0 : errno;
     ::close(descriptor);
     return error;
 }
