@@ -4,6 +4,7 @@
 #include "kits/snmp/table.h"
 #include "net/sockets/address_text.h"
 #include "settings/enterprise.h"
+#include "settings/snmp.h"
 #include "snmp/private_values.h"
 #include "snmp/trap_destinations.h"
 #include "snmp/traps.h"
@@ -64,16 +65,26 @@ int setNumber(Row& row, const ObjectValue& value) {
 
 using Registered = Stored<TrapDestination, key_trap_destination_table, trap_rows>;
 
+// Who names an address and nothing else means the usual port and community, as on telnet.
+void beginRow(TrapDestination& row) {
+    row.type = trap_to_ipv4;
+    row.flags = TrapDestination::all_traps;
+    if (row.port == 0) row.port = trap_port;
+    if (!*row.community) std::strcpy(row.community, default_community);
+}
+
 int setType(TrapDestination& row, const ObjectValue& value) {
-    if (wordOf(value) > trap_to_ipx) return wrong_value;
-    if (wordOf(value) == trap_row_free) row = {};
-    row.type = static_cast<uint8_t>(wordOf(value));
+    const uint32_t type = wordOf(value);
+    if (type > trap_to_ipx) return wrong_value;
+    if (type == trap_row_free) row = {};
+    if (type == trap_to_ipv4 && row.type == trap_row_free) beginRow(row);
+    row.type = static_cast<uint8_t>(type);
     return 0;
 }
 
 int setAddress(TrapDestination& row, const ObjectValue& value) {
     row.address = wordOf(value);
-    if (row.type == trap_row_free && row.address != 0) row.type = trap_to_ipv4;
+    if (row.type == trap_row_free && row.address != 0) beginRow(row);
     return 0;
 }
 
