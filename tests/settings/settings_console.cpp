@@ -6,8 +6,8 @@
 //     settle                   returns when the services have come to rest
 //
 // The list has the key, what its values are, the least and the greatest (of texts: how short and how long), and the names of the
-// setting on telnet, over SNMP and in the printer's menu, page by page: "-" where it has none there. Those without any, lists and
-// structures are left out.
+// setting on telnet, over SNMP and in the printer's menu, page by page: "-" where it has none there, and where its object has a
+// routine. Those without any name are left out. Lists and structures are a "table".
 
 #include "datastore/setting_facts.h"
 #include "datastore/tm.h"
@@ -90,8 +90,9 @@ void list(const SettingFacts& facts, const char* kind, int64_t least, int64_t mo
 
 void listSettings() {
     for (const SettingFacts* facts : allSettings()) {
-        if (facts->count != 1) continue;
-        if (isType(type_ip_address, facts->key)) {
+        if (dmNumObjects(facts->key) > 1 || isType(type_struct, facts->key)) {
+            list(*facts, "table", 0, 1);
+        } else if (isType(type_ip_address, facts->key)) {
             list(*facts, "address", 0, UINT32_MAX);
         } else if (isWord(facts->key)) {
             const auto [least, most] = rangeOf(*facts);
@@ -114,9 +115,9 @@ void addToFile(const char* piece) {
 
 void applyFile() {
     int detail = 0;
-    LineSession line{.session = tmOpenSession(source_tftp | session_read_write, &detail),
-                     .mode = mode_parameter_file};
-    if (!line.session) return void(printf("busy\n"));
+    LineSession line{.mode = mode_parameter_file};
+    while (!(line.session = tmOpenSession(source_tftp | session_read_write, &detail)))
+        taskDelay(1); // somebody else configures
     applyParameterFile(std::exchange(file, "") + "\n", line,
                        [](const FileProblem& problem) { printf("%s\n", problem.text.c_str()); });
     if (commitLines(line) < 0) printf("None is used\n");
@@ -124,7 +125,8 @@ void applyFile() {
 
 // All others run before the console does. Some wait a little for the network in between.
 void settle() {
-    taskDelay(ticksOf(2));
+    constexpr int seconds = 5;
+    taskDelay(ticksOf(seconds));
 }
 
 const ConsoleRoutine offers[] = {
