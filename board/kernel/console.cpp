@@ -65,6 +65,13 @@ void connectConsole(int new_input, int new_output) {
     lost = 0;
 }
 
+void neverWaitFor(int descriptor) {
+    const int own = openForItself(descriptor);
+    if (own == descriptor) return;
+    ::dup2(own, descriptor);
+    ::close(own);
+}
+
 void writeConsole(const char* text, size_t length) {
     if (output < 0) return;
     KeepErrno keep;

@@ -11,6 +11,9 @@ namespace kernel {
 // output.
 void connectConsole(int input, int output);
 
+// The same descriptor, but writing to it never waits: what a paused terminal or a full pipe does not take is lost.
+void neverWaitFor(int output);
+
 // Prints without waiting for a reader that has stopped: after a moment his text is lost, and the line says how
 // much. (any)
 void writeConsole(const char* text, size_t length);
