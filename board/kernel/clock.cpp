@@ -24,6 +24,13 @@ uint64_t hostNanoseconds() {
     return static_cast<uint64_t>(now.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(now.tv_nsec);
 }
 
+void goOn(bool jumps, double speed, uint64_t from) {
+    Course& next = courses[course.load() == &courses[0] ? 1 : 0];
+    next = {jumps, speed, from, hostNanoseconds()};
+    jumping_now = from;
+    course.store(&next, std::memory_order_release);
+}
+
 } // namespace
 
 uint64_t nanoseconds() {
@@ -40,11 +47,13 @@ uint64_t uptime() {
 
 void setClock(Clock clock, double speed) {
     assert(speed > 0);
-    const uint64_t now = started() ? nanoseconds() : 0;
-    Course& next = courses[course.load() == &courses[0] ? 1 : 0];
-    next = {clock == Clock::jumping, speed, now, hostNanoseconds()};
-    jumping_now = now;
-    course.store(&next, std::memory_order_release);
+    goOn(clock == Clock::jumping, speed, started() ? nanoseconds() : 0);
+}
+
+void leaveOutStop(uint64_t expected) {
+    constexpr double usual_delay = 2e9; // nanoseconds, on a busy host
+    if (static_cast<double>(nanoseconds() - expected) > usual_delay * clockSpeed())
+        goOn(false, clockSpeed(), expected);
 }
 
 bool clockJumps() {

@@ -26,7 +26,7 @@ inline constexpr int forever = -1;
 // ---------------------------------------------------------------------------------------------- start and end
 
 enum class Clock {
-    real,   // in step with the host's clock, times the speed
+    real,   // in step with the host's clock while the process runs, times the speed
     jumping // stands while a thread runs, and leaps to the next time-out when all wait
 };
 

@@ -2,6 +2,8 @@
 
 #include <atomic>
 #include <cerrno>
+#include <chrono>
+#include <cstdlib>
 #include <deque>
 #include <exception>
 #include <functional>
@@ -212,6 +214,20 @@ TEST_F(KernelTest, WaitsForTheHostsDescriptors) {
     EXPECT_EQ(errno, 77);
     close(ends[0]);
     close(ends[1]);
+}
+
+TEST_F(KernelTest, TheClockStandsWhileTheProcessIsStopped) {
+    const std::string process = std::to_string(getpid());
+    const std::string stop =
+        "(sleep 0.2; kill -STOP " + process + "; sleep 4; kill -CONT " + process + ") >/dev/null &";
+    setClock(Clock::real);
+    ASSERT_EQ(std::system(stop.c_str()), 0);
+    const auto begun = std::chrono::steady_clock::now();
+    const uint64_t before = uptime();
+    while (std::chrono::steady_clock::now() - begun < std::chrono::seconds(4))
+        sleep(ticks_per_second / 10);
+    EXPECT_LT(uptime() - before, 2 * ticks_per_second);
+    setClock(Clock::jumping);
 }
 
 TEST_F(KernelTest, ThreadsRunOutOfSlotsNotOfControl) {

@@ -262,13 +262,14 @@ void Scheduler::idle() {
     doorbell.idling.store(true);
     if (!doorbell.rung.load()) {
         if (!clockJumps()) {
-            int64_t limit = -1;
-            if (!timers.empty()) {
-                const uint64_t now = nanoseconds(), due = timers.front()->wake_at;
-                limit =
-                    due <= now ? 0 : static_cast<int64_t>(static_cast<double>(due - now) / clockSpeed()) + 1;
+            if (timers.empty()) {
+                pollHost(-1);
+            } else {
+                const uint64_t now = nanoseconds(), end = std::max(now, timers.front()->wake_at);
+                pollHost(end == now ? 0
+                                    : static_cast<int64_t>(static_cast<double>(end - now) / clockSpeed()) + 1);
+                if (nanoseconds() > end) leaveOutStop(end);
             }
-            pollHost(limit);
         } else if (doorbell.clock_holders.load() > 0) {
             pollHost(-1);
         } else if (pollHost(0) == 0 && !doorbell.rung.load() && doorbell.clock_holders.load() == 0) {

@@ -121,6 +121,10 @@ bool clockJumps();
 double clockSpeed();
 void leapTo(uint64_t nanoseconds);
 
+// After a wait that should have ended at that time at the latest. When it took far longer, somebody has stopped the process (Ctrl-Z, a
+// paused container): the clock stood still meanwhile, or all time-outs would strike before anybody is heard.
+void leaveOutStop(uint64_t expected);
+
 // Stacks, and the way from one to another.
 bool prepareStack(Thread* thread, size_t size);
 void switchTo(Thread* from, Thread* to); // returns when somebody switches back
