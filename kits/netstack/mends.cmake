@@ -144,3 +144,12 @@ mend(core/ipv6/nd6.c [=[
 
 # An address that has been probed is kept, whoever claims it: one frame of anybody would take it away for good.
 mend(core/ipv6/nd6.c "!ip6_addr_isduplicated(netif_ip6_addr_state(inp, i)) &&" "ip6_addr_istentative(netif_ip6_addr_state(inp, i)) &&")
+
+# A router that no longer answers is still asked, but others lead there meanwhile.
+mend(core/ipv6/nd6.c "    case ND6_PROBE:\n" [=[
+    case ND6_PROBE:
+      if (neighbor_cache[i].counter.probes_sent >= LWIP_ND6_MAX_MULTICAST_SOLICIT && neighbor_cache[i].isrouter) {
+        neighbor_cache[i].state = ND6_INCOMPLETE;
+        nd6_clear_destination_cache();
+      }
+]=])

@@ -547,6 +547,31 @@ TEST_F(HooksTest, RoutersMakeAFewAddressesWhenTheyMay) {
     EXPECT_NE(events.find("15 2001:DB8:1::FF:FE00:3; "), std::string::npos) << events;
 }
 
+TEST_F(HooksTest, AnotherRouterTakesThePlaceOfOneThatIsGone) {
+    ipv6AcceptAdvertisements(true);
+    Ipv6Address address{.address = {0x20, 1, 0xD, 0xB8, 0, 9, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}};
+    Ipv6Bytes own;
+    std::copy_n(address.address, own.size(), own.begin());
+    ASSERT_EQ(ipv6Add(test_interface, address), 0);
+    taskDelay(5 * kernel::ticks_per_second); // nobody else has it
+    for (const uint8_t router : {1, 2}) {
+        const Ipv6Bytes from = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, router};
+        const Bytes advertisement = {134, 0, 0, 0, 64, 0, 7, 8, 0, 0, 0, 0,
+                                     0,   0, 0, 0, 1,  1, 2, 0, 0, 0, 1, router};
+        put(ethernetFrame(ipv6_type, icmpv6(from, all_nodes, advertisement)));
+    }
+    const auto asked = [&] { // by an answer to a host far away
+        sent();
+        put(ethernetFrame(ipv6_type, icmpv6({0x20, 1, 0xD, 0xB8, 0xFF}, own, Bytes{128, 0, 0, 0} + Bytes(8))));
+        const std::vector<Bytes> frames = sent();
+        return frames.empty() ? 0 : frames.back()[5];
+    };
+    taskDelay(40 * kernel::ticks_per_second); // neither has been heard for long
+    EXPECT_EQ(asked(), 1);
+    taskDelay(12 * kernel::ticks_per_second); // it does not answer
+    EXPECT_EQ(asked(), 2);
+}
+
 TEST_F(HooksTest, GivesUpOnRoutersAfterThreeQuestions) {
     listenForIpv6();
     ipv6StartLinkLocal(test_interface);
