@@ -153,3 +153,12 @@ mend(core/ipv6/nd6.c "    case ND6_PROBE:\n" [=[
         nd6_clear_destination_cache();
       }
 ]=])
+
+# An advertisement does not say that its sender can be reached: the router that answers keeps its place beside a new one.
+mend(core/ipv6/nd6.c [=[
+          default_router_list[i].neighbor_entry->state = ND6_REACHABLE;
+          default_router_list[i].neighbor_entry->counter.reachable_time = reachable_time;
+]=] [=[
+          default_router_list[i].neighbor_entry->state = ND6_STALE;
+          default_router_list[i].neighbor_entry->counter.stale_time = 0;
+]=])

@@ -566,7 +566,6 @@ TEST_F(HooksTest, AnotherRouterTakesThePlaceOfOneThatIsGone) {
         const std::vector<Bytes> frames = sent();
         return frames.empty() ? 0 : frames.back()[5];
     };
-    taskDelay(40 * kernel::ticks_per_second); // neither has been heard for long
     EXPECT_EQ(asked(), 1);
     taskDelay(12 * kernel::ticks_per_second); // it does not answer
     EXPECT_EQ(asked(), 2);
