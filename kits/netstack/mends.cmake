@@ -145,7 +145,11 @@ mend(core/ipv6/nd6.c [=[
 # An address that has been probed is kept, whoever claims it: one frame of anybody would take it away for good.
 mend(core/ipv6/nd6.c "!ip6_addr_isduplicated(netif_ip6_addr_state(inp, i)) &&" "ip6_addr_istentative(netif_ip6_addr_state(inp, i)) &&")
 
-# A router that no longer answers is still asked, but others lead there meanwhile.
+# A router that no longer answers is still asked, but others lead there meanwhile, also one that comes later.
+mend(core/ipv6/nd6.c "    default_router_list[free_router_index].neighbor_entry = &(neighbor_cache[neighbor_index]);\n" [=[
+    default_router_list[free_router_index].neighbor_entry = &(neighbor_cache[neighbor_index]);
+    nd6_clear_destination_cache();
+]=])
 mend(core/ipv6/nd6.c "    case ND6_PROBE:\n" [=[
     case ND6_PROBE:
       if (neighbor_cache[i].counter.probes_sent >= LWIP_ND6_MAX_MULTICAST_SOLICIT && neighbor_cache[i].isrouter) {

@@ -554,12 +554,14 @@ TEST_F(HooksTest, AnotherRouterTakesThePlaceOfOneThatIsGone) {
     std::copy_n(address.address, own.size(), own.begin());
     ASSERT_EQ(ipv6Add(test_interface, address), 0);
     taskDelay(5 * kernel::ticks_per_second); // nobody else has it
-    for (const uint8_t router : {1, 2}) {
+    const auto advertise = [&](uint8_t router) {
         const Ipv6Bytes from = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, router};
         const Bytes advertisement = {134, 0, 0, 0, 64, 0, 7, 8, 0, 0, 0, 0,
                                      0,   0, 0, 0, 1,  1, 2, 0, 0, 0, 1, router};
         put(ethernetFrame(ipv6_type, icmpv6(from, all_nodes, advertisement)));
-    }
+    };
+    advertise(1);
+    advertise(2);
     const auto asked = [&] { // by an answer to a host far away
         sent();
         put(ethernetFrame(ipv6_type, icmpv6({0x20, 1, 0xD, 0xB8, 0xFF}, own, Bytes{128, 0, 0, 0} + Bytes(8))));
@@ -569,6 +571,10 @@ TEST_F(HooksTest, AnotherRouterTakesThePlaceOfOneThatIsGone) {
     EXPECT_EQ(asked(), 1);
     taskDelay(12 * kernel::ticks_per_second); // it does not answer
     EXPECT_EQ(asked(), 2);
+    taskDelay(12 * kernel::ticks_per_second);
+    asked(); // nobody is left
+    advertise(3);
+    EXPECT_EQ(asked(), 3);
 }
 
 TEST_F(HooksTest, GivesUpOnRoutersAfterThreeQuestions) {
