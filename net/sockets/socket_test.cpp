@@ -309,23 +309,31 @@ TEST_F(SocketTest, ThousandsOfShortConnectionsLeaveFewBehind) {
     EXPECT_LT(left, 600);
 }
 
-TEST_F(SocketTest, WhoSaysNothingInAFullQueueLetsTheNextOneIn) {
+TEST_F(SocketTest, WhoSaysNothingForLongInAFullQueueLetsTheNextOneIn) {
     listenHere(2);
     const int silent = client, speaks = socket(family_ipv4, socket_stream, 0),
-              next = socket(family_ipv4, socket_stream, 0), late = socket(family_ipv4, socket_stream, 0);
+              next = socket(family_ipv4, socket_stream, 0);
+    const auto isShutOut = [&] {
+        const int late = socket(family_ipv4, socket_stream, 0);
+        dontWait(late);
+        connect(late, &there);
+        taskDelay(5 * kernel::ticks_per_second);
+        const bool waits = errorOf(connect(late, &there)) == error_already;
+        close(late);
+        return waits;
+    };
     for (const int each : {silent, speaks})
         ASSERT_EQ(errorOf(connect(each, &there)), 0);
     ASSERT_EQ(send(speaks, "1", 1, 0), 1);
-    taskDelay(100);
+    EXPECT_TRUE(isShutOut()) << "the silent one may wait for a greeting";
+    taskDelay(10 * kernel::ticks_per_second);
     ASSERT_EQ(errorOf(connect(next, &there)), 0);
     char byte;
     EXPECT_EQ(errorOf(recv(silent, &byte, 1, 0)), error_connection_reset);
 
     ASSERT_EQ(send(next, "2", 1, 0), 1);
-    dontWait(late);
-    connect(late, &there);
-    taskDelay(500);
-    EXPECT_EQ(errorOf(connect(late, &there)), error_already) << "the others wait for their turn";
+    taskDelay(15 * kernel::ticks_per_second);
+    EXPECT_TRUE(isShutOut()) << "the others wait for their turn";
     for (const char expected : {'1', '2'}) {
         EXPECT_EQ(recv(accept(listener, nullptr, nullptr), &byte, 1, 0), 1);
         EXPECT_EQ(byte, expected);

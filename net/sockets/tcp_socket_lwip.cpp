@@ -193,12 +193,13 @@ bool TcpSocket::admits() const {
     return guMultTcpConn == 0 ? accepted_.size() < most_waiting : guTcpPrintConn == 0 && accepted_.empty();
 }
 
-// A full queue shuts the next client out. So whoever waits in it and says nothing gives way, the first one first.
+// A full queue shuts the next client out. So whoever has waited in it for long without a word gives way, the first one first. Before
+// that he may be waiting for a greeting or for the command that takes his connection, or still render his first page.
 void TcpSocket::makeRoom() {
     if (listener_pcb_->accepts_pending < listener_pcb_->backlog) return;
     const auto silent = std::find_if(accepted_.begin(), accepted_.end(), [](const auto& waiting) {
-        constexpr uint32_t moment = 100 / TCP_SLOW_INTERVAL;
-        return waiting->waiting_ == 0 && (!waiting->pcb_ || tcp_ticks - waiting->pcb_->tmr > moment);
+        constexpr uint32_t patience = 10'000 / TCP_SLOW_INTERVAL;
+        return waiting->waiting_ == 0 && (!waiting->pcb_ || tcp_ticks - waiting->pcb_->tmr > patience);
     });
     if (silent == accepted_.end()) return;
     (*silent)->listener_ = nullptr;
