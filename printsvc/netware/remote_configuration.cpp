@@ -187,19 +187,14 @@ int writeDetails(const ReplyBytes& bytes) {
 
 int write(ConfigurationRequest request, const ReplyBytes& bytes) {
     switch (request) {
-    case write_unit_name: {
-        const std::string name = bytes.text(1, 31);
-        return dmValidateString(key_netware_unit_name, name.c_str()) < 0 ||
-                       dmSetString(key_netware_unit_name, name.c_str()) < 0
-                   ? -1
-                   : 0;
-    }
+    case write_unit_name:
+        return key_netware_unit_name.set(bytes.text(1, 31));
     case configuration_level:
         return 0;
     case restart_ipx_request:
-        if (bytes.byte(1) > restart_now) return fail(error_dm_value);
-        key_netware_restart.set(NetwareRestart(bytes.byte(1)));
-        return 0;
+        if (bytes.byte(1) > restart_now)
+            return fail(error_dm_value); // the stack is restarted by the card alone
+        return key_netware_restart.set(NetwareRestart(bytes.byte(1)));
     case write_details:
         return writeDetails(bytes);
     case write_protocols: {
