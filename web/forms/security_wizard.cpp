@@ -39,6 +39,11 @@ uint32_t SecurityChoices::word(Key key) const {
 bool SecurityChoices::hasPassword() const {
     return !(password ? *password : key_admin_password.get()).empty();
 }
+void SecurityChoices::forgetHosts() {
+    hosts.reset();
+    words.erase(key_web_checks_access);
+    was_warned = false;
+}
 
 // ------------------------------------------------------------------------------------------------------------- the steps
 
@@ -533,6 +538,7 @@ const char* ewaFormSubmit_reviewForm(EwsContext* context, reviewForm* form) {
     if (!isPressed(form->status.Finish)) return page;
     ConfigSession session(source_web | session_read_write);
     if (!session) return answerBusy(context, page);
+    if (const char* answer = isCustom() ? answerOutdatedHosts(context) : nullptr) return answer;
 
     int why = 0;
     const bool is_done = installChosenCa() && stageAll(session) == 0 && session.commit(&why) == 0;
