@@ -117,8 +117,8 @@ mend(core/tcp_in.c
     "if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd - 1)) {"
     "if (!TCP_SEQ_BETWEEN(seqno, pcb->rcv_nxt, pcb->rcv_nxt + pcb->rcv_wnd + 1)) {")
 
-# A segment says what has come of ours, which only the peer knows. Who invents one would end a job halfway: of 16,000 guesses one lies
-# in the window. As in RFC 5961, what confirms something else than may be on its way is none of his.
+# Each segment confirms what has arrived of ours, and only the peer knows that. As in RFC 5961, one that confirms anything else is not
+# his. By its number alone one of 16,000 invented segments would count, and could end a job halfway.
 mend(core/tcp_in.c "LWIP_ASSERT(\"tcp_receive: wrong state\", pcb->state >= ESTABLISHED);" [=[
   if (!(flags & TCP_ACK) || TCP_SEQ_GT(ackno, pcb->snd_nxt) || TCP_SEQ_LT(ackno, pcb->lastack - pcb->snd_wnd_max)) {
     return;
@@ -145,7 +145,7 @@ mend(core/ipv6/nd6.c [=[
 # An address that has been probed is kept, whoever claims it: one frame of anybody would take it away for good.
 mend(core/ipv6/nd6.c "!ip6_addr_isduplicated(netif_ip6_addr_state(inp, i)) &&" "ip6_addr_istentative(netif_ip6_addr_state(inp, i)) &&")
 
-# A router that no longer answers is still asked, but others lead there meanwhile, also one that comes later.
+# A router that no longer answers is still asked, but packets take the way over another one meanwhile, also one that comes later.
 mend(core/ipv6/nd6.c "    default_router_list[free_router_index].neighbor_entry = &(neighbor_cache[neighbor_index]);\n" [=[
     default_router_list[free_router_index].neighbor_entry = &(neighbor_cache[neighbor_index]);
     nd6_clear_destination_cache();
@@ -158,7 +158,7 @@ mend(core/ipv6/nd6.c "    case ND6_PROBE:\n" [=[
       }
 ]=])
 
-# An advertisement does not say that its sender can be reached: the router that answers keeps its place beside a new one.
+# As in RFC 4861, an advertisement does not prove that its sender can be reached. A router that has answered is preferred to it.
 mend(core/ipv6/nd6.c [=[
           default_router_list[i].neighbor_entry->state = ND6_REACHABLE;
           default_router_list[i].neighbor_entry->counter.reachable_time = reachable_time;

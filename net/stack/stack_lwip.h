@@ -83,7 +83,7 @@ bool receiveRarp(void* interface, int type, Packet* packet, const LinkHeader& he
 void startJudging();
 
 // Called for every packet that is for the card, with its IP header first. The first two may refuse it.
-bool admitSegment(const pbuf* packet, int header_length);               // TCP: the rule for print connections
+bool admitSegment(const pbuf* packet, int header_length); // TCP: whether there is room for who knocks
 bool admitAdvertisement(pbuf* packet, int header_length, netif* input); // ICMPv6: what routers may tell
 bool rawSocketsTake(pbuf* packet, int protocol, int header_length);     // true when one did; they get copies
 
