@@ -69,8 +69,8 @@ public:
             checkAll<PmServicePolicy>(key_service_templates, pm_service_template_rows)) {
             checkAll<PmRule>(key_policy_rules, pm_rule_rows);
             checkOrders();
-            if (!letsSomebodyIn(session_) &&
-                letsSomebodyIn(0)) { // one that is shut already may be mended in steps
+            // One that is shut already may be mended in steps.
+            if (!letsSomebodyIn(session_) && letsSomebodyIn(0)) {
                 *reason = text_firewall_shuts_all;
                 refuse(inconsistent, pm_error_rule_set);
             }
