@@ -101,6 +101,9 @@ inline constexpr int no_delay = 1;
 // With socket_option::keep_alive: after how many seconds of silence the other side is asked, how often, and how many times before
 // it counts as gone
 inline constexpr int keep_idle = 3, keep_interval = 4, keep_count = 5;
+// Of a listener whose clients ask at once: who says nothing soon gives way when its queue is full. Elsewhere he may be waiting for a
+// greeting.
+inline constexpr int clients_ask_at_once = 6;
 } // namespace tcp_option
 
 namespace ipv6_option { // level 41

@@ -340,6 +340,17 @@ TEST_F(SocketTest, WhoSaysNothingForLongInAFullQueueLetsTheNextOneIn) {
     }
 }
 
+TEST_F(SocketTest, WhereClientsAskAtOnceTheSilentGiveWaySoon) {
+    listenHere(1);
+    ASSERT_EQ(setsockopt(listener, tcp_option::level, tcp_option::clients_ask_at_once, 1), 0);
+    ASSERT_EQ(errorOf(connect(client, &there)), 0);
+    taskDelay(kernel::ticks_per_second / 2);
+    const int next = socket(family_ipv4, socket_stream, 0);
+    ASSERT_EQ(errorOf(connect(next, &there)), 0);
+    char byte;
+    EXPECT_EQ(errorOf(recv(client, &byte, 1, 0)), error_connection_reset);
+}
+
 TEST_F(SocketTest, IPv6SocketsServeBothFamilies) {
     const int both = socket(family_ipv6, socket_stream, 0);
     const sockaddr_in6 here{.sin6_port = swap16(service)};

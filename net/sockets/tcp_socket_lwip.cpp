@@ -60,7 +60,7 @@ private:
 
     // Of a listener
     std::deque<std::shared_ptr<TcpSocket>> accepted_;
-    bool print_rule_ = false;
+    bool print_rule_ = false, clients_ask_at_once_ = false;
 
     int bindAnywhere(const ip_addr_t& own);
     void attach(tcp_pcb* pcb);
@@ -193,12 +193,12 @@ bool TcpSocket::admits() const {
     return guMultTcpConn == 0 ? accepted_.size() < most_waiting : guTcpPrintConn == 0 && accepted_.empty();
 }
 
-// A full queue shuts the next client out. So whoever has waited in it for long without a word gives way, the first one first. Before
-// that he may be waiting for a greeting or for the command that takes his connection, or still render his first page.
+// A full queue shuts the next client out. So whoever has waited in it without a word gives way, the first one first. Where clients do
+// not ask at once, he has time: for a greeting, for the command that takes his connection, or to render his first page.
 void TcpSocket::makeRoom() {
     if (listener_pcb_->accepts_pending < listener_pcb_->backlog) return;
-    const auto silent = std::find_if(accepted_.begin(), accepted_.end(), [](const auto& waiting) {
-        constexpr uint32_t patience = 10'000 / TCP_SLOW_INTERVAL;
+    const uint32_t patience = (clients_ask_at_once_ ? 100 : 10'000) / TCP_SLOW_INTERVAL;
+    const auto silent = std::find_if(accepted_.begin(), accepted_.end(), [patience](const auto& waiting) {
         return waiting->waiting_ == 0 && (!waiting->pcb_ || tcp_ticks - waiting->pcb_->tmr > patience);
     });
     if (silent == accepted_.end()) return;
@@ -510,12 +510,16 @@ int TcpSocket::setOption(int level, int option, const void* value, int length) {
         if (option == tcp_option::keep_count) pcb_->keep_cnt = u32_t(number);
         return 0;
     }
-    if (level == tcp_option::level && option == tcp_option::no_delay) {
+    if (level == tcp_option::level &&
+        (option == tcp_option::no_delay || option == tcp_option::clients_ask_at_once)) {
         int on;
         if (length < int(sizeof on)) return -error_invalid;
         std::memcpy(&on, value, sizeof on);
-        if (!pcb_) return 0;
-        if (on) {
+        if (option == tcp_option::clients_ask_at_once) {
+            clients_ask_at_once_ = on;
+        } else if (!pcb_) {
+            return 0;
+        } else if (on) {
             tcp_nagle_disable(pcb_);
         } else {
             tcp_nagle_enable(pcb_);
