@@ -136,6 +136,7 @@ public:
     }
     ~ConfigSession() { abort(); }
     ConfigSession(const ConfigSession&) = delete;
+    ConfigSession& operator=(const ConfigSession&) = delete;
 
     explicit operator bool() const { return session_; }
 
