@@ -168,9 +168,7 @@ void WebServer::followPorts() {
             close(std::exchange(listener, -1));
     for (const uint16_t port : wanted) {
         int& listener = listeners_.try_emplace(port, -1).first->second;
-        if (listener >= 0) continue;
-        listener = listenForClients(port, most_connections);
-        setsockopt(listener, tcp_option::level, tcp_option::clients_ask_at_once, 1);
+        if (listener < 0) listener = listenForRequests(port, most_connections);
     }
 }
 
