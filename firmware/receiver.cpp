@@ -303,8 +303,9 @@ void FirmwareReceiver::endImage() {
     state_ = has_recovery_image_ && !lacks_signature_ ? State::complete : State::between_images;
 }
 
+// The panel of the reduced product has no question about it.
 bool FirmwareReceiver::needsSignature() {
-    if (!answer_) answer_ = has_stopped_applications_ || needs_signatures_();
+    if (!answer_) answer_ = runs_short_stack_ || has_stopped_applications_ || needs_signatures_();
     return *answer_;
 }
 

@@ -148,6 +148,7 @@ TEST_F(Firmware, SuitsTheProgramThatRuns) {
     dmSetUint32(cKeyVrPartitionType, partition_reduced);
     EXPECT_EQ(receive(goodFile()), 0u) << "the short stack is not overwritten while it runs";
     EXPECT_EQ(flash.images["/codeimage"].substr(0, code.size()), code);
+    EXPECT_EQ(times_asked, 0) << "its panel has nobody to ask";
     dmSetUint32(cKeyVrPartitionType, partition_full);
     flash.images.clear();
     EXPECT_EQ(receive(fileHeader(facts) + signedImage(bios_image, "rescue", recovery_flags) +
