@@ -248,7 +248,9 @@ void LpdConnection::obey() {
     const char subcommand = line_.empty() ? char{0} : line_[0];
     switch (subcommand) {
     case abort_job:
-        return abort(reason_removed);
+        client_.ends(reason_removed);
+        job_.breakOff();
+        return leave();
     case control_file:
     case control_file_answered:
     case data_file:
