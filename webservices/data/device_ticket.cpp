@@ -57,7 +57,6 @@ private:
     Element information();
     Element firewall();
     Element listOfServices();
-    Element passThroughServices();
     Element rules();
     Element addressTemplates();
     Element serviceTemplates();
