@@ -191,6 +191,7 @@ void TcpManager::obeySession(TmSession session) {
     state_ = State::changes;
     if (hasNoCable()) return; // the values are stored, and the next search takes them up
     if (change == change_to_automatic) {
+        search_.end();
         changeToAuto();
     } else {
         doReconfig(session);
