@@ -174,10 +174,6 @@ namespace {
 
 constexpr char snmp_page[] = "/snmp_creds.html";
 
-constexpr Choice auth_algorithms[] = {{option::AuthPassphraseMD5, snmp_md5},
-                                      {option::AuthPassphraseSHA1, snmp_sha}};
-constexpr Choice priv_algorithms[] = {{option::PrivPassphraseDES, snmp_des},
-                                      {option::privPassphraseAES128, snmp_aes}};
 constexpr size_t longest_phrase = 255;
 
 template<class Algorithm>
