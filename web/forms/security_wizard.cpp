@@ -160,6 +160,7 @@ void presetLevel() {
     const bool is_basic = choices.level == SecurityLevel::basic; // where the password is the community's name
     if (std::exchange(choices.preset, choices.level) == choices.level && !is_basic) return;
     choices.words.clear();
+    choices.forgetHosts();
     choices.set_community.reset();
     choices.get_community.reset();
     choices.account.reset();
