@@ -533,7 +533,10 @@ const char* ewaFormSubmit_reviewForm(EwsContext* context, reviewForm* form) {
     if (const auto answer = leaveStep(context, *form, page)) return *answer;
     if (!isPressed(form->status.Finish)) return page;
     ConfigSession session(source_web | session_read_write);
-    if (!session) return answerBusy(context, page);
+    if (!session) {
+        tellBusy(context);
+        return page;
+    }
     if (const char* answer = isCustom() ? answerOutdatedHosts(context) : nullptr) return answer;
 
     int why = 0;
