@@ -41,7 +41,6 @@ struct SecurityChoices {
     std::optional<std::vector<AccessEntry>> hosts;
     std::string seen_access; // sum of the stored list that they were chosen from
     void forgetHosts();      // and all else that was chosen on their page
-    bool was_warned = false; // of something that a second "Next" confirms
 
     bool hasPassword() const;
 };
