@@ -16,7 +16,8 @@ class FirmwareSource {
 public:
     virtual ~FirmwareSource() = default;
     static constexpr int largest_piece = 8192;
-    static constexpr int lost = -1, refused = -2; // results of `read`: only the first is worth another attempt
+    // Results of `read`. Only a refusal is worth no other attempt. Some senders fall silent when they have sent all.
+    static constexpr int lost = -1, refused = -2, silent = -3;
 
     virtual const char* name() const = 0;      // for people
     enum class Patience { none, long_enough }; // for a server that comes back
