@@ -222,14 +222,18 @@ void FtpSession::pass(const std::string& password) {
     const std::string wanted = key_admin_password.get();
     is_logged_in_ = !user_.empty() && (wanted.empty() || password == wanted);
     if (!is_logged_in_) return reply(530, not_logged_in);
-    const std::string model = dmGetText(key_printer_model);
     replyFirst(230, "Tarvanor FTP Print Server Version 3.0.");
+    if (dmGetUint32D(key_ftp_printing, 0)) tellHowToPrint();
+    reply(230, "User logged in.");
+}
+
+void FtpSession::tellHowToPrint() {
+    const std::string model = dmGetText(key_printer_model);
     replyFirst(230, "Directory:    Description:");
     sendLine("--------------------------");
     sendLine("PORT          " + (model.empty() ? "Unknown peripheral" : model) + "\r\n");
     sendLine("To print a file use the command put <filename> [portx]");
     sendLine("or 'cd' to a desired port and use put <filename>.\r\n");
-    reply(230, "User logged in.");
 }
 
 void FtpSession::quit(const std::string&) {

@@ -46,6 +46,7 @@ private:
 
     void user(const std::string& name);
     void pass(const std::string& password);
+    void tellHowToPrint();
     void quit(const std::string&);
     void abor(const std::string&);
     void notNeeded(const std::string&);

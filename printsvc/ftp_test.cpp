@@ -355,6 +355,8 @@ TEST_F(Ftp, LetsOnlyThoseInWhoMay) {
               "421 Session access restricted, closing control connection.\r\n");
     key_ftp_printing.set(false);
     EXPECT_EQ(store(client, "x", ""), "421 Print Service not available.\r\n");
+    EXPECT_EQ(client.says("PASS x"), "230-Tarvanor FTP Print Server Version 3.0.\r\n230 User logged in.\r\n")
+        << "it invites nobody to print";
     key_ftp_download.set(false);
     seconds(1);
     EXPECT_TRUE(client.ended());
