@@ -306,6 +306,13 @@ TEST_F(KernelTest, EachCrashedTaskCanStillBeLookedAt) {
 }
 #endif
 
+#ifndef __SANITIZE_ADDRESS__ // it tells that itself
+TEST_F(KernelTest, WhoRunsOutOfTheHostsMemorySaysSo) {
+    const auto eat = [] { run("glutton", 20, [] { ::operator delete(::operator new(SIZE_MAX / 4)); }); };
+    EXPECT_DEATH(eat(), "no memory left for glutton");
+}
+#endif
+
 TEST_F(KernelTest, WhatAThreadHasCaughtIsItsOwn) {
     run("ends", 11, [&] {
         try {
