@@ -3,12 +3,15 @@
 #include "datastore/attributes.h"
 #include "datastore/data_manager.h"
 #include "datastore/dm.h"
+#include "datastore/lists.h"
 #include "datastore/log/log.h"
+#include "datastore/setting_facts.h"
 #include "datastore/typed_access.h"
 #include "platform/errors.h"
 
 #include <algorithm>
 #include <cstring>
+#include <set>
 #include <unordered_map>
 #include <utility>
 
@@ -173,6 +176,32 @@ static int askManagers(TmSession session, int& result) {
     return 0;
 }
 
+// Nobody is asked: each entry was accepted at the place where it stood.
+void TransactionManager::closeLists(TmSession session) {
+    std::set<const SettingFacts*> changed;
+    for (const StagedValue& value : staged_)
+        if (const SettingFacts* facts = settingFacts(value.key); facts && facts->counted_by)
+            changed.insert(facts);
+    for (const SettingFacts* list : changed) {
+        SessionValues values(session);
+        const std::vector<std::string> places = listPlaces(values, list->key);
+        std::vector<std::string> entries = entriesOfList(list->key, places);
+        auto count = static_cast<uint32_t>(entries.size());
+        tmSessionObject_t object;
+        tmFillSessObjUint32(&object, list->counted_by, &count);
+        stage(object);
+        entries.resize(places.size(), initialValue(*list));
+        for (size_t i = 0; i < places.size(); ++i) {
+            if (entries[i] == places[i]) continue;
+            stage({.key = list->key,
+                   .type = dataTypeOf(list->key),
+                   .value = entries[i].data(),
+                   .length = static_cast<int>(entries[i].size()),
+                   .index = static_cast<int>(i)});
+        }
+    }
+}
+
 int TransactionManager::tmCommit(TmSession session, int& result) {
     result = 0;
     if (!writes()) {
@@ -181,6 +210,7 @@ int TransactionManager::tmCommit(TmSession session, int& result) {
     }
     if (const int veto = askManagers(session, result)) return veto;
     sendSessionEvent(session, tm_session_commits, &result);
+    closeLists(session);
     if (reconfiguration.requested) return 0;
     return tmSaveSessionObjects(result);
 }

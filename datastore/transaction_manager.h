@@ -43,6 +43,7 @@ public:
 private:
     int validate(TmSession session, tmSessionObject_t& object) const;
     int stage(const tmSessionObject_t& object);
+    void closeLists(TmSession session);
     const StagedValue* staged(Key key, int index) const;
 
     std::vector<StagedValue> staged_; // in the order of staging

@@ -55,26 +55,41 @@ SessionValues* sessionOf(Changes& changes) {
 
 // ----------------------------------------------------------------------------------------------------------- instances
 
+bool isColumn(const MibObject& object) {
+    return object.value.rows || object.value.list;
+}
+
+int rowsOf(const MibObject& object) {
+    if (!object.value.list) return object.value.rows();
+    const SettingFacts* list = settingFacts(object.value.list);
+    return list ? std::min(static_cast<int>(dmGetUint32D(list->counted_by, 0)) + 1, list->count) : 0;
+}
+
+// How many can be set
+int placesOf(const MibObject& object) {
+    return object.value.list ? dmNumObjects(object.value.list) : rowsOf(object);
+}
+
 // The row that an instance names, from 0; -1 when there is none.
-int rowOf(const MibObject& object, Oid instance) {
-    if (!object.value.rows) return 0; // the engine has looked at it
+int rowOf(const MibObject& object, Oid instance, int (*rows)(const MibObject&)) {
+    if (!isColumn(object)) return 0; // the engine has looked at it
     if (object.value.below_first) {
         if (instance.size() != 2 || instance[0] != 1) return -1;
         instance = instance.subspan(1);
     }
     const bool exists =
-        instance.size() == 1 && instance[0] >= 1 && instance[0] <= static_cast<uint32_t>(object.value.rows());
+        instance.size() == 1 && instance[0] >= 1 && instance[0] <= static_cast<uint32_t>(rows(object));
     return exists ? static_cast<int>(instance[0]) - 1 : -1;
 }
 
 // The first row behind an instance that may be incomplete.
 int rowAfter(const MibObject& object, Oid instance) {
     if (object.value.below_first && !instance.empty()) {
-        if (instance[0] != 1) return instance[0] < 1 ? 0 : object.value.rows();
+        if (instance[0] != 1) return instance[0] < 1 ? 0 : rowsOf(object);
         instance = instance.subspan(1);
     }
     if (instance.empty()) return 0;
-    return static_cast<int>(std::min<uint32_t>(instance[0], static_cast<uint32_t>(object.value.rows())));
+    return static_cast<int>(std::min<uint32_t>(instance[0], static_cast<uint32_t>(rowsOf(object))));
 }
 
 // ------------------------------------------------------------------------------------------------------------- answers
@@ -129,7 +144,7 @@ ObjectValue valueOf(const Binding* binding) {
 
 void getObject(uint32_t, int count, const uint32_t* instance, Packet* packet, Binding* binding) {
     const MibObject& object = objectOf(binding);
-    const int row = rowOf(object, {instance, static_cast<size_t>(count)});
+    const int row = rowOf(object, {instance, static_cast<size_t>(count)}, rowsOf);
     if (row < 0) return getproc_nosuchins(packet, binding);
     answerObject(packet, binding,
                  object.value.read ? object.value.read({object, row, *packet})
@@ -139,7 +154,7 @@ void getObject(uint32_t, int count, const uint32_t* instance, Packet* packet, Bi
 void nextRow(uint32_t, int count, const uint32_t* instance, Packet* packet, Binding* binding) {
     const MibObject& object = objectOf(binding);
     const int row = rowAfter(object, {instance, static_cast<size_t>(count)});
-    if (row >= object.value.rows()) return nextproc_no_next(packet, binding);
+    if (row >= rowsOf(object)) return nextproc_no_next(packet, binding);
     const uint32_t next[] = {1, static_cast<uint32_t>(row) + 1};
     object.value.below_first ? nextproc_next_instance(packet, binding, 2, next)
                              : nextproc_next_instance(packet, binding, 1, next + 1);
@@ -147,7 +162,7 @@ void nextRow(uint32_t, int count, const uint32_t* instance, Packet* packet, Bind
 
 int32_t stage(Packet* packet, const Binding* binding) {
     const MibObject& object = objectOf(binding);
-    const int row = rowOf(object, binding->instance);
+    const int row = rowOf(object, binding->instance, placesOf);
     if (row < 0) return no_creation;
     SessionValues* session = sessionOf(changesOf(packet));
     if (!session) return gen_err; // somebody else is configuring
@@ -178,7 +193,7 @@ std::vector<Object> engineObjects(const ObjectMib& mib) {
     std::vector<Object> objects;
     for (const MibObject& object : mib.objects)
         objects.push_back({object.arcs, object.name, object.access, object.tag,
-                           object.value.rows ? &row_routines : &scalar_routines, &object});
+                           isColumn(object) ? &row_routines : &scalar_routines, &object});
     return objects;
 }
 

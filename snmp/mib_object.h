@@ -65,8 +65,10 @@ struct ObjectSource {
     ObjectValue (*read)(const ObjectCall& call) = nullptr;
     ChangeRoutine change = nullptr;
 
-    // Of a column: how many rows there are. Row n is the key's instance n - 1.
+    // Of a column: how many rows there are. Row n is the key's instance n - 1. Or the list (datastore/lists.h) whose entries they are:
+    // then there is a row for one more, and a request can bring as many as have a place.
     int (*rows)() = nullptr;
+    Key list = 0;
     bool below_first = false; // their index begins with that of the only row of another table
 };
 

@@ -46,10 +46,8 @@ int changeConfigurationSource(const ObjectCall&, SessionValues&, const ObjectVal
 ObjectValue syslogFacility(const ObjectCall&);
 ObjectValue accessOfManager(const ObjectCall&); // 1 when the host access list admits who asks, else 2
 int changeColdReset(const ObjectCall&, SessionValues&, const ObjectValue&);
-template<int entry>
-ObjectValue extraPort(const ObjectCall&);
-template<int entry>
-int changeExtraPort(const ObjectCall&, SessionValues&, const ObjectValue&);
+ObjectValue secondExtraPort(const ObjectCall&);
+int changeSecondExtraPort(const ObjectCall&, SessionValues&, const ObjectValue&);
 int checkPassword(const ObjectCall&, SessionValues&, const ObjectValue&);
 int changePassword(const ObjectCall&, SessionValues&, const ObjectValue&);
 ObjectValue precedence(const ObjectCall&);
@@ -60,7 +58,6 @@ template<Key configured> // of an object that shows what is in use; the same aga
 int changeConfigured(const ObjectCall& call, SessionValues& session, const ObjectValue& value) {
     return value == readKey(call.object.value.key) ? 0 : changeKey(session, configured, value);
 }
-int accessRows();
 ObjectValue accessAddress(const ObjectCall&);
 ObjectValue accessMask(const ObjectCall&);
 int changeAccessAddress(const ObjectCall&, SessionValues&, const ObjectValue&);
@@ -72,7 +69,6 @@ ObjectValue deviceAddress(const ObjectCall&);
 int routerRows();
 ObjectValue routerAddress(const ObjectCall&);
 ObjectValue routerLifetime(const ObjectCall&);
-int suffixRows();
 ObjectValue manualIpv6State(const ObjectCall&);
 int changeManualIpv6State(const ObjectCall&, SessionValues&, const ObjectValue&);
 ObjectValue manualIpv6Address(const ObjectCall&);

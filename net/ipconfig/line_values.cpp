@@ -1,5 +1,6 @@
 #include "net/ipconfig/line_values.h"
 
+#include "datastore/lists.h"
 #include "settings/llc.h"
 #include "settings/printing.h"
 #include "settings/protocols.h"
@@ -13,8 +14,6 @@
 namespace vireo {
 
 namespace {
-
-constexpr int most_extra_ports = 2;
 
 struct Stack {
     Key state;
@@ -57,17 +56,9 @@ int qvUtilProcess9100RawPortList(TmSession session, Key key, const char* text, i
     if (index != 0) return tm_bad_index;
 
     SessionValues values(session);
-    if (port == 0) {
-        for (int i = 0; i < most_extra_ports; ++i)
-            if (const int refusal = values.set(key_extra_port, 0u, i)) return refusal;
-        return values.set(key_extra_port_count, 0u);
-    }
-    const auto count = static_cast<int>(values.word(key_extra_port_count));
-    for (int i = 0; i < count; ++i)
-        if (values.word(key_extra_port, 0, i) == port) return 0;
-    if (count >= most_extra_ports) return tm_list_is_full;
-    if (const int refusal = values.set(key_extra_port, port, count)) return refusal;
-    return values.set(key_extra_port_count, static_cast<uint32_t>(count + 1));
+    if (port == 0) return clearList(values, key);
+    const int refusal = addToList(values, key, &port, sizeof port);
+    return refusal == tm_known_already ? 0 : refusal;
 }
 
 } // namespace vireo

@@ -2,6 +2,7 @@
 
 #include "datastore/dm.h"
 #include "datastore/nm.h"
+#include "datastore/setting_facts.h"
 #include "net/ipconfig/line_values.h"
 #include "platform/alarm.h"
 #include "settings/system.h"
@@ -22,8 +23,9 @@ struct ListsTest : testing::Test {
         dmInit(1, dm_mode_no_writer);
         TransactionManagerInit();
         ASSERT_EQ(vireoAclInit(), 0);
-        dmKeepUint32(extra_port, 0, nullptr, 2);
-        dmKeepUint32(extra_port_count, 0);
+        static constexpr SettingFacts ports[] = {
+            {.key = extra_port, .count = 2, .counted_by = extra_port_count}, {.key = extra_port_count}};
+        ASSERT_EQ(keepSettings(ports), 0);
         dmKeepUint32(key_enabled_stacks, 0xAA00003E);
     }
     static uint32_t allow(uint32_t address, uint32_t mask) {

@@ -353,22 +353,19 @@ bool matchSearchLists(TmSession session) {
     const Unchecked unchecked(session);
     SessionValues values(session);
     const std::set<Key>& staged = notesOf(session).staged;
-    SuffixList list;
     if (staged.count(key_stored_search_list)) {
-        list = resolverDecodeDNSSearchList(resolverGetTmSuffixList(values));
+        const SuffixList list = resolverDecodeDNSSearchList(resolverGetTmSuffixList(values));
         for (size_t index = 0; index < most_suffixes; ++index)
             if (resolverSetTmSuffix(values, static_cast<int>(index), index < list.size() ? list[index] : "") !=
                 0)
                 return false;
     } else if (staged.count(key_dns_search_list)) {
+        SuffixList list;
         for (size_t index = 0; index < most_suffixes; ++index)
             list.push_back(resolverGetTmSuffix(values, static_cast<int>(index)));
-        list = resolverCompactSuffixList(list);
         if (resolverSetTmSuffixList(values, resolverEncodeDNSSearchList(list)) != 0) return false;
-    } else {
-        return true;
     }
-    return resolverSetTmSuffixListSize(values, static_cast<uint32_t>(list.size())) == 0;
+    return true;
 }
 
 // A source without a place in the order could set nothing any more.

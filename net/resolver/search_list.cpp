@@ -113,8 +113,4 @@ uint32_t resolverGetTmSuffixListSize(SessionValues& session) {
     return session.word(key_dns_suffixes);
 }
 
-int resolverSetTmSuffixListSize(SessionValues& session, uint32_t size) {
-    return session.set(key_dns_suffixes, size);
-}
-
 } // namespace vireo

@@ -32,6 +32,5 @@ int resolverSetTmSuffix(SessionValues& session, int index, const std::string& su
 std::vector<uint8_t> resolverGetTmSuffixList(SessionValues& session);
 int resolverSetTmSuffixList(SessionValues& session, std::span<const uint8_t> list);
 uint32_t resolverGetTmSuffixListSize(SessionValues& session);
-int resolverSetTmSuffixListSize(SessionValues& session, uint32_t size);
 
 } // namespace vireo

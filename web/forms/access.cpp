@@ -141,7 +141,6 @@ const char* ewaFormSubmit_aclForm(EwsContext* context, aclForm* form) {
     return changeSettings(context, access_page, [&](SessionValues& session) {
         if (form->aclCheckOn == key_web_checks_access.get())
             session.set(key_web_checks_access, uint32_t{!form->aclCheckOn});
-        const auto count = static_cast<uint32_t>(hosts.size());
         hosts.resize(most_access_entries);
         for (size_t i = 0; i < hosts.size(); ++i) {
             const AccessEntry present = storedHost(i);
@@ -153,7 +152,6 @@ const char* ewaFormSubmit_aclForm(EwsContext* context, aclForm* form) {
                     session.set(key_access_list, &hosts[i], sizeof hosts[i], static_cast<int>(i)))
                 refuseField(context, field, refusal, "", IfOwned::refuses_page);
         }
-        if (count != key_access_count.get()) session.set(key_access_count, count);
     });
 }
 

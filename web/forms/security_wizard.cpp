@@ -483,7 +483,6 @@ public:
                 i < static_cast<int>(hosts.size()) ? hosts[static_cast<size_t>(i)] : AccessEntry{0, 0};
             note(session_.set(key_access_list, &entry, sizeof entry, i));
         }
-        word(key_access_count, static_cast<uint32_t>(hosts.size()));
     }
     void note(int refusal) {
         if (!refusal_) refusal_ = refusal;

@@ -3,7 +3,6 @@
 #include "datastore/dm.h"
 #include "datastore/log/logging_manager.h"
 #include "net/ipconfig/capabilities.h"
-#include "net/ipconfig/line_values.h"
 #include "printsvc/lpd_queues.h"
 #include "settings/addresses.h"
 #include "settings/device.h"
@@ -114,6 +113,8 @@ static constexpr SettingField<AppForm> print_services[] = {
     {FIELD(AppForm, IP_LPD), key_lpd_enabled, text_web_lpd},
     {FIELD(AppForm, IP_FTP), key_ftp_printing, text_web_ftp},
     {FIELD(AppForm, IP_WSPrint), key_ws_print_enabled, text_web_ws_print},
+    {FIELD(AppForm, Raw_port1), key_extra_port, text_web_extra_port_1, text_web_extra_port_hint, 0},
+    {FIELD(AppForm, Raw_port2), key_extra_port, text_web_extra_port_2, text_web_extra_port_hint, 1},
 };
 static constexpr SettingField<AppForm> ethernet[] = {
     {FIELD(AppForm, LinkSettings), key_port_link_setting, text_web_link, links},
@@ -136,11 +137,6 @@ struct FaultReaction {
 static constexpr FaultReaction faults[] = {
     {option::Reboot, option::Basic, 1}, {option::Reboot, option::None, 2}, {option::Halt, option::Basic, 3},
     {option::Halt, option::None, 4},    {option::Reboot, option::Full, 5}, {option::Halt, option::Full, 6}};
-
-static std::string extraPort(int index) {
-    const uint32_t port = key_extra_port.get(index);
-    return port ? std::to_string(port) : "";
-}
 
 // "9101,9102": TCP has the first five places, UDP the others.
 static constexpr size_t places = 5;
@@ -177,22 +173,6 @@ static void stagePortsOfOthers(EwsContext* context, const AppForm& form, Session
     if (!takePorts(form.xip2_datagrams, places, &ports))
         refuse(context, "xip2_datagrams", text_web_udp_ports, ztwebGetNlsStr(context, text_web_ports_hint));
     session.set(key_ports_of_others, &ports, sizeof ports, 0);
-}
-
-// The two ports are a list without gaps: it is made anew.
-static void stageExtraPorts(EwsContext* context, const AppForm& form, SessionValues& session) {
-    if (!(form.status.Raw_port1 & field_posted) || !(form.status.Raw_port2 & field_posted)) return;
-    if (form.Raw_port1 == extraPort(0) && form.Raw_port2 == extraPort(1)) return;
-    const auto add = [&](const char* typed) {
-        const std::string port = withoutBlanksAround(typed);
-        return port.empty() ||
-               qvUtilProcess9100RawPortList(session.handle(), key_extra_port, port.c_str(), 0) == 0;
-    };
-    add("0"); // empties it
-    if (!add(form.Raw_port1))
-        refuse(context, "Raw_port1", text_web_extra_port_1, ztwebGetNlsStr(context, text_web_extra_port_hint));
-    if (!add(form.Raw_port2))
-        refuse(context, "Raw_port2", text_web_extra_port_2, ztwebGetNlsStr(context, text_web_extra_port_hint));
 }
 
 // Which service mDNS offers first: 1 the raw port, 2 IPP, from 3 on the LPD queues.
@@ -248,8 +228,6 @@ static void stageFirstService(EwsContext* context, const AppForm& form, SessionV
 int ewaFormServe_AppForm(EwsContext* context, AppForm* form) {
     showField(context, *form, FIELD(AppForm, IP_IPP), allowsIpp(ipp_plain_only));
     showField(context, *form, FIELD(AppForm, IP_IPPS), allowsIpp(ipp_secure_only));
-    showField(context, *form, FIELD(AppForm, Raw_port1), extraPort(0));
-    showField(context, *form, FIELD(AppForm, Raw_port2), extraPort(1));
     showField(context, *form, FIELD(AppForm, xip2_streams), portsOfOthers(0));
     showField(context, *form, FIELD(AppForm, xip2_datagrams), portsOfOthers(places));
     const auto* fault = std::ranges::find(faults, dmGetUint32D(cKeyLmErrorBehavior, 0), &FaultReaction::value);
@@ -271,7 +249,6 @@ const char* ewaFormSubmit_AppForm(EwsContext* context, AppForm* form) {
         if (isPrintCapable()) {
             stageSettings(context, print_services, *form, session);
             stageIpp(form->IP_IPP, form->IP_IPPS, session);
-            stageExtraPorts(context, *form, session);
         }
         stagePortsOfOthers(context, *form, session);
         stageFirstService(context, *form, session);
