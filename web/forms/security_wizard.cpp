@@ -480,7 +480,7 @@ public:
     void hosts(const std::vector<AccessEntry>& hosts) {
         for (int i = 0; i < most_access_entries; ++i) {
             const AccessEntry entry =
-                i < static_cast<int>(hosts.size()) ? hosts[static_cast<size_t>(i)] : AccessEntry{0, 0};
+                i < static_cast<int>(hosts.size()) ? hosts[static_cast<size_t>(i)] : AccessEntry();
             note(session_.set(key_access_list, &entry, sizeof entry, i));
         }
     }
