@@ -497,10 +497,13 @@ TEST_F(ManagerTest, NobodyTakesTheAddressAwayButForAnAutomaticMethod) {
 }
 
 TEST_F(ManagerTest, OnlyMethodsThatExistAreTaken) {
+    start();
     for (const uint32_t method : {0u, 2u, 0x18u, 12345u})
         EXPECT_EQ(answerTo(source_snmp, {{key_method, method}}), tm_bad_value) << method;
-    for (const uint32_t method : {1u, 4u, 8u, 0x10u, 0x20u, 0x40u, 0x80u}) // 4 is one of older firmware
+    for (const uint32_t method : {1u, 4u, 8u, 0x10u, 0x20u, 0x40u, 0x80u}) { // 4 is one of older firmware
         EXPECT_EQ(answerTo(source_snmp, {{key_method, method}}), 0) << method;
+        seconds(1);
+    }
 }
 
 TEST_F(ManagerTest, EachSourceHasOnePlaceInTheOrder) {
