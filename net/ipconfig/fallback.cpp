@@ -18,12 +18,16 @@ void tcpDefaultIPStartSense() {
 void tcpDefaultStaticIPConfigure() {
     tcpConfigureStack(static_default_address, ipv4(255, 255, 255, 0), static_default_address,
                       method_default_ip);
-    showWhetherItAsks(method_default_ip);
 }
 
 void showWhetherItAsks(uint32_t method) {
-    const uint32_t status = method == method_auto_ip ? status_auto_ip_asking : status_default_ip_asking;
-    key_default_ip_dhcp.get() ? statusWarnX(key_ipv4_status, status, "<nlsid=156>") : clearIpStatus(status);
+    constexpr struct {
+        uint32_t method, status;
+    } fallbacks[] = {{method_auto_ip, status_auto_ip_asking}, {method_default_ip, status_default_ip_asking}};
+    for (const auto& it : fallbacks) {
+        const bool asks = method == it.method && key_default_ip_dhcp.get();
+        asks ? statusWarnX(key_ipv4_status, it.status, "<nlsid=156>") : clearIpStatus(it.status);
+    }
 }
 
 int tcpDefaultIPStart(int mode) {

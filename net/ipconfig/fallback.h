@@ -16,7 +16,7 @@ void tcpDefaultIPStop(bool keeps_auto_ip);
 inline constexpr uint32_t static_default_address = 192 | 192u << 24; // 192.0.0.192
 void tcpDefaultStaticIPConfigure();
 
-// People read whether the device goes on asking DHCP while it has the address of a fall-back method.
+// People read whether the device goes on asking DHCP while it has the address of a fall-back method: of this one, if it is one.
 void showWhetherItAsks(uint32_t method);
 
 inline constexpr int auto_ip_after_duplicate = 1, auto_ip_as_fallback = 2;
