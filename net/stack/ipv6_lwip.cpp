@@ -291,6 +291,10 @@ int ipv6Add(const char* name, const Ipv6Address& address) {
     const err_t error = netif_add_ip6_address(interface->stack, ip_2_ip6(&inner), &index);
     adding = nullptr;
     if (error != ERR_OK) return error_no_buffers;
+    auto& slot = interface->ipv6_slots[index];
+    slot.by_router = false; // also one that a router has made
+    slot.announced = true;
+    slot.prefix_length = address.prefix_length;
     const bool limited = address.valid != for_ever;
     netif_ip6_addr_set_valid_life(interface->stack, index,
                                   limited ? lifeOf(address.valid) : IP6_ADDR_LIFE_STATIC);
