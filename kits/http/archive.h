@@ -20,9 +20,21 @@
 
 namespace http {
 
-// What the form of this request has brought, by its fields' names in the page ("ip.3"); a box or an option as its number. For a page
-// that comes back to its reader.
+// What was typed into the form of this request, by its fields' names in the page ("ip.3"); a box or an option as its number. For a page
+// that comes back to its reader: after ewsKeepUntouched, what he has not touched is not among it.
 std::map<std::string, std::string> ewsPostedTexts(EwsContext* context);
+
+// In a program that has the hook ewaFormPosted, every form has hidden fields: `Shown`, which the kit makes, and those of the hook
+// ewaFormFields. What was posted there, or null when it was left out. `Shown` is different each time that a page is shown.
+const char* ewsPostedHidden(EwsContext* context, const char* name);
+
+// For the hook ewaFormPosted: gives each field that the reader has not touched the value that is in force now, whatever others have set
+// since his page was shown. A program that leaves out `Shown` means all values. False when he has touched the rows of a table that
+// others have changed meanwhile. `tables_alone`: all other fields are meant as they were shown, because they make something new.
+bool ewsKeepUntouched(EwsContext* context, bool tables_alone);
+
+// True while a serve or select callback is called to compare: what was typed does not count then.
+bool ewsCompares(const EwsContext* context);
 
 // Status of a form's field.
 inline constexpr uint8_t field_served = 0x01; // by the serve callback: show my value, not the page's default
@@ -73,9 +85,11 @@ struct ListDescription {
 };
 
 struct RowsDescription {
-    uint32_t rows;   // at most
-    uint32_t stride; // bytes from row to row
-    int32_t shown;   // fragment that tells how many rows are shown; -1: all
+    uint32_t rows;        // at most
+    uint32_t stride;      // bytes from row to row
+    int32_t shown;        // fragment that tells how many rows are shown; -1: all
+    const uint32_t* told; // fragments that the page shows in a row, beside its fields
+    uint32_t told_count;
 };
 
 struct FormField {
@@ -130,7 +144,8 @@ inline constexpr const char* fragment_shown = "1";
 inline const char* fragmentText(const char* text) {
     return text;
 }
-const char* numberText(int64_t number); // both valid until the next call
+const char* formFields(EwsContext* context); // the hidden ones of the form that begins here, in HTML
+const char* numberText(int64_t number);      // both valid until the next call
 const char* fragmentText(std::string text);
 template<std::integral Number>
 const char* fragmentText(Number number) {

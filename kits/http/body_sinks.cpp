@@ -69,7 +69,7 @@ size_t UrlencodedBody::take(std::string_view data) {
 
 bool UrlencodedBody::close() {
     forEachField(text, [&](std::string_view name, std::string value) {
-        if (record.has(name)) record.post(name, context.keep(std::move(value)));
+        record.post(name, context.keep(std::move(value)));
     });
     return true;
 }

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -32,15 +33,20 @@ public:
     // The repeated rows that a field belongs to, or null.
     const FormField* rowsOf(const FormField& field) const;
 
-    bool has(std::string_view name) const { return find(name).field != nullptr; }
     bool hasFile(std::string_view name) const;
+    static bool holdsText(const FormField& field);
 
-    // Puts a posted value in. `value` must live as long as the record. Names that the form does not have are
-    // ignored, and so are choices that it does not offer.
+    // Puts a posted value in. `value` must live as long as the record. Choices that the form does not offer are
+    // ignored, and names that it does not have are kept apart.
     void post(std::string_view name, const char* value);
     void postFile(std::string_view name, const char* file_name, intptr_t handle);
 
-    // What was posted: each field's text by its name in the page.
+    const char* hidden(std::string_view name) const; // posted beside the form's own fields, or null
+
+    // The reader has not touched it: a field, or the start of its rows.
+    void noteUntouched(const FormField& field) { untouched.insert(&field); }
+
+    // What was typed: the text of each field that was touched, by its name in the page.
     std::map<std::string, std::string> posted();
 
 private:
@@ -54,6 +60,8 @@ private:
     void markRow(const FormField& field, int row);
 
     std::unique_ptr<uint8_t[]> bytes;
+    std::set<const FormField*> untouched;
+    std::map<std::string, const char*, std::less<>> others; // posted names that the form does not have
 };
 
 } // namespace http

@@ -1,8 +1,11 @@
 #include "kits/http/shown_values.h"
 
-#include "kits/http/context.h"
+#include "kits/http/kit.h"
+#include "kits/http/page.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <span>
 #include <vector>
@@ -11,23 +14,126 @@ namespace http {
 
 namespace {
 
-constexpr size_t sum_size = 8; // digits of each field's sum in `Shown`
+using Sum = uint32_t;
+constexpr Sum empty_sum = 0x811C9DC5;
+constexpr size_t sum_digits = 8;
 
-const FormField* shownField(const FormBinding& form) {
-    for (const FormField& field : std::span(form.fields, form.count))
-        if (field.name && !std::strcmp(field.name, "Shown")) return &field;
-    return nullptr;
+void add(Sum& sum, std::string_view text) { // FNV-1a
+    for (const char c : text)
+        sum = (sum ^ static_cast<uint8_t>(c)) * 0x01000193;
+    sum = (sum ^ 0xFF) * 0x01000193; // no text has this byte: here it ends
 }
 
-// Neither rows, whose entries may have moved meanwhile, nor lists that are made at run time.
-std::vector<const FormField*> comparedFields(const FormRecord& record) {
-    std::vector<const FormField*> fields;
-    for (const FormField& field : std::span(record.form.fields, record.form.count)) {
-        const bool holds_value = field.type == FieldType::text || field.type == FieldType::checkbox ||
-                                 field.type == FieldType::radio || field.type == FieldType::select;
-        if (holds_value && !record.rowsOf(field)) fields.push_back(&field);
+// What a reader can touch: a field, or a table of rows.
+struct Value {
+    const FormField* field;
+    Sum content = empty_sum; // of the table: its cells
+    Sum told = empty_sum;    // what the page says in its rows
+
+    bool isTable() const { return field->type == FieldType::rows_start; }
+};
+
+const RowsDescription& rowsOf(const FormField& table) {
+    return *static_cast<const RowsDescription*>(table.descriptor);
+}
+
+bool holdsValue(const FormField& field) {
+    switch (field.type) {
+    case FieldType::text:
+    case FieldType::checkbox:
+    case FieldType::radio:
+    case FieldType::select:
+    case FieldType::list:
+        return true;
+    default:
+        return false;
     }
-    return fields;
+}
+
+template<class Use>
+void forEachCell(const FormField& table, Use use) {
+    for (int row = 1; row <= static_cast<int>(rowsOf(table).rows); ++row)
+        for (const FormField* cell = &table + 1; cell->type != FieldType::rows_end; ++cell)
+            if (holdsValue(*cell)) use(*cell, row);
+}
+
+std::vector<Value> valuesOf(FormRecord& record) {
+    std::vector<Value> values;
+    for (const FormField& field : std::span(record.form.fields, record.form.count)) {
+        const bool is_table = field.type == FieldType::rows_start;
+        if (!is_table && (!holdsValue(field) || record.rowsOf(field))) continue;
+        Value& value = values.emplace_back(Value{&field});
+        if (is_table)
+            forEachCell(field,
+                        [&](const FormField& cell, int row) { add(value.content, record.text(cell, row)); });
+        else
+            add(value.content, record.text(field, 0));
+    }
+    return values;
+}
+
+// A list that is made at run time holds the option that it shows as chosen.
+void chooseOption(EwsContext& context, FormRecord& record, const FormField& field) {
+    forEachOption(context, field, [&](const EwsOption& option) {
+        if (!option.selected) return;
+        if (static_cast<const ListDescription*>(field.descriptor)->numbers)
+            record.value<int32_t>(field, 0) = *static_cast<const int32_t*>(option.value);
+        else
+            record.value<const char*>(field, 0) = context.keep(static_cast<const char*>(option.value));
+        record.status(field, 0) |= field_served;
+    });
+}
+
+// The form with what is in force, whatever was typed into its page.
+struct Present {
+    Present(EwsContext& context, const FormRecord& form) : record(form.form, form.archive) {
+        context.compares = true;
+        record.form.serve(&context, record.data());
+        for (const FormField& field : std::span(record.form.fields, record.form.count))
+            if (field.type == FieldType::list && !record.rowsOf(field)) chooseOption(context, record, field);
+        values = valuesOf(record);
+        for (Value& value : values)
+            if (value.isTable()) readRows(context, value);
+        context.compares = false;
+    }
+
+    void readRows(EwsContext& context, Value& table) const {
+        const RowsDescription& rows = rowsOf(*table.field);
+        const int outer = context.repetition;
+        const int shown = shownRows(context, record.archive, rows);
+        for (context.repetition = 1; context.repetition <= shown; ++context.repetition)
+            for (const uint32_t expression : std::span(rows.told, rows.told_count)) {
+                const char* text = record.archive.emweb_string(&context, expression);
+                add(table.told, text ? text : "");
+            }
+        context.repetition = outer;
+    }
+
+    FormRecord record;
+    std::vector<Value> values;
+};
+
+std::string digitsOf(Sum sum) {
+    char digits[sum_digits + 1];
+    std::snprintf(digits, sizeof digits, "%08x", static_cast<unsigned>(sum));
+    return digits;
+}
+
+// "17.8f3a..": the page's number, then the sums in the order of the form. Empty unless it is of such a form.
+std::vector<Value> readShown(std::string_view text, std::vector<Value> values) {
+    text.remove_prefix(std::min(text.find('.'), text.size()));
+    const auto next = [&](Sum& sum) {
+        sum = static_cast<Sum>(std::strtoul(std::string(text.substr(0, sum_digits)).c_str(), nullptr, 16));
+        text.remove_prefix(sum_digits);
+    };
+    const auto tables = static_cast<size_t>(std::ranges::count_if(values, &Value::isTable));
+    if (text.size() != 1 + (values.size() + tables) * sum_digits) return {};
+    text.remove_prefix(1);
+    for (Value& value : values) {
+        next(value.content);
+        if (value.isTable()) next(value.told);
+    }
+    return values;
 }
 
 // Whether who touches one of them means both: a field itself, or "Port1" and "Port2".
@@ -40,70 +146,67 @@ bool belongTogether(const FormField& one, const FormField& other) {
                               nameOfList(one.name) == nameOfList(other.name));
 }
 
-std::string sumOf(std::string_view text) { // FNV-1a
-    uint32_t sum = 0x811C9DC5;
-    for (const char c : text)
-        sum = (sum ^ static_cast<uint8_t>(c)) * 0x01000193;
-    char digits[sum_size + 1];
-    std::snprintf(digits, sizeof digits, "%08x", static_cast<unsigned>(sum));
-    return digits;
-}
-
 // Browsers leave out a box that is not checked.
 bool cameBack(FormRecord& posted, const FormField& field) {
-    return field.type == FieldType::checkbox || posted.status(field, 0) & field_posted;
+    return field.type == FieldType::checkbox || field.type == FieldType::rows_start ||
+           posted.status(field, 0) & field_posted;
 }
 
-void copyValue(FormRecord& from, FormRecord& to, const FormField& field) {
-    if (field.type == FieldType::text) {
-        to.value<const char*>(field, 0) = from.value<const char*>(field, 0);
+void copyValue(FormRecord& from, FormRecord& to, const FormField& field, int row) {
+    if (from.holdsText(field)) {
+        to.value<const char*>(field, row) = from.value<const char*>(field, row);
         return;
     }
-    const int32_t number = to.value<int32_t>(field, 0) = from.value<int32_t>(field, 0);
-    if (field.type == FieldType::checkbox) to.status(field, 0) = number ? field_posted : uint8_t{0};
+    const int32_t number = to.value<int32_t>(field, row) = from.value<int32_t>(field, row);
+    if (field.type == FieldType::checkbox) to.status(field, row) = number ? field_posted : uint8_t{0};
 }
 
 } // namespace
 
-void noteShownValues(EwsContext& context, FormRecord& form, FormRecord* posted) {
-    const FormField* shown = shownField(form.form);
-    if (!shown) return;
-    const auto fields = comparedFields(form);
-    const bool is_back = posted && &posted->form == &form.form;
-    const std::string before = is_back ? posted->value<const char*>(*shown, 0) : "";
-    if (is_back && before.size() != fields.size() * sum_size) return; // nobody knows what was typed
-    std::string sums;
-    for (size_t i = 0; i < fields.size(); ++i) {
-        const std::string text = form.text(*fields[i], 0);
-        const bool is_typed = is_back && cameBack(*posted, *fields[i]) && posted->text(*fields[i], 0) == text;
-        sums += is_typed ? before.substr(i * sum_size, sum_size) : sumOf(text);
-    }
-    form.value<const char*>(*shown, 0) = context.keep(std::move(sums));
-    form.status(*shown, 0) |= field_served;
+std::string hiddenFields(EwsContext& context, const FormRecord& form) {
+    if (!kit().hooks.ewaFormPosted) return ""; // nobody would ask
+    std::string sums = std::to_string(++kit().last_page) + '.';
+    for (const Value& value : Present(context, form).values)
+        sums += digitsOf(value.content) + (value.isTable() ? digitsOf(value.told) : "");
+    std::map<std::string, std::string> fields;
+    if (kit().hooks.ewaFormFields) fields = kit().hooks.ewaFormFields(&context);
+    fields.emplace("Shown", std::move(sums));
+    std::string html;
+    for (const auto& [name, value] : fields)
+        html += "\n<input type=\"hidden\" name=\"" + name + "\" value=\"" + escapeHtml(value) + "\">";
+    return html;
 }
 
-void followPresentValues(EwsContext& context, FormRecord& posted) {
-    const FormField* shown = shownField(posted.form);
-    if (!shown) return;
-    const auto fields = comparedFields(posted);
-    std::string sums = posted.value<const char*>(*shown, 0);
-    if (sums.size() != fields.size() * sum_size) return; // a program that does not send it means all values
-    FormRecord present(posted.form, posted.archive);
-    present.form.serve(&context, present.data());
+bool ewsKeepUntouched(EwsContext* context, bool tables_alone) {
+    FormRecord& posted = *context->record;
+    const char* shown = posted.hidden("Shown");
+    if (!shown) return true;
+    const std::vector<Value> typed = valuesOf(posted), before = readShown(shown, typed);
+    if (before.empty()) return true;
+    Present present(*context, posted);
     const auto isTouched = [&](size_t i) {
-        return !cameBack(posted, *fields[i]) ||
-               sumOf(posted.text(*fields[i], 0)) != sums.substr(i * sum_size, sum_size);
+        return !cameBack(posted, *typed[i].field) || typed[i].content != before[i].content;
     };
-    for (size_t i = 0; i < fields.size(); ++i) {
-        const FormField& field = *fields[i];
-        bool is_meant = false;
-        for (size_t other = 0; other < fields.size(); ++other)
-            is_meant |= belongTogether(field, *fields[other]) && isTouched(other);
-        if (is_meant || !(present.status(field, 0) & field_served)) continue;
-        copyValue(present, posted, field);
-        sums.replace(i * sum_size, sum_size, sumOf(posted.text(field, 0)));
+    for (size_t i = 0; i < typed.size(); ++i) {
+        const Value& now = present.values[i];
+        const bool is_as_shown = now.content == before[i].content && now.told == before[i].told;
+        if (now.isTable() && isTouched(i) && !is_as_shown) return false;
     }
-    posted.value<const char*>(*shown, 0) = context.keep(std::move(sums));
+    for (size_t i = 0; i < typed.size(); ++i) {
+        const FormField& field = *typed[i].field;
+        bool is_meant = false;
+        for (size_t other = 0; other < typed.size(); ++other)
+            is_meant |= belongTogether(field, *typed[other].field) && isTouched(other);
+        const bool is_served = typed[i].isTable() || present.record.status(field, 0) & field_served;
+        if (is_meant || !is_served || (tables_alone && !typed[i].isTable())) continue;
+        posted.noteUntouched(field);
+        if (typed[i].isTable())
+            forEachCell(field,
+                        [&](const FormField& cell, int row) { copyValue(present.record, posted, cell, row); });
+        else
+            copyValue(present.record, posted, field, 0);
+    }
+    return true;
 }
 
 } // namespace http

@@ -65,7 +65,8 @@ struct Field {
 struct Rows {
     std::string name;
     uint32_t count;
-    int32_t shown; // expression, -1: all
+    int32_t shown;              // expression, -1: all
+    std::vector<uint32_t> told; // expressions that stand in a row as text
 };
 
 struct Form {

@@ -167,8 +167,13 @@ private:
             const std::string type = "decltype(" + form.name + "::" + rows.name + ")";
             const std::string place = "offsetof(" + form.name + ", " + rows.name + ")";
             code += "using " + described + "_rows = " + type + ";\n";
+            std::string told;
+            for (const uint32_t expression : rows.told)
+                told += number(expression) + ", ";
+            if (!told.empty()) code += "constexpr uint32_t " + described + "_told[] = {" + told + "};\n";
             code += "constexpr http::RowsDescription " + described + " = {" + number(rows.count) + ", sizeof(" +
-                    form.name + "::" + rowType(rows) + "), " + std::to_string(rows.shown) + "};\n";
+                    form.name + "::" + rowType(rows) + "), " + std::to_string(rows.shown) + ", " +
+                    (told.empty() ? "nullptr" : described + "_told") + ", " + number(rows.told.size()) + "};\n";
             return "{http::FieldType::rows_start, &" + described + ", " + place + " + offsetof(" + described +
                    "_rows, row), " + place + " + offsetof(" + described + "_rows, posted), " +
                    quoted(rows.name) + "},";

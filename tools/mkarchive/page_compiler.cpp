@@ -46,8 +46,7 @@ public:
         while (at < source.size()) {
             std::string_view rest = std::string_view(source).substr(at);
             if (rest.starts_with("{{"))
-                directive(takeDirective(),
-                          sameWord(raw_element, "script") || document.mime == "text/javascript");
+                textDirective();
             else if (markup && raw_element.empty() && rest.starts_with("<!--"))
                 copyValue(std::min(source.find("-->", at), source.size()), false);
             else if (markup && rest[0] == '<' && (raw_element.empty() || closesRawElement(rest)))
@@ -94,6 +93,18 @@ private:
         std::string text = source.substr(at + 2, end - at - 2);
         skip(end + 2 - at);
         return text;
+    }
+
+    // One that stands in the text, not in a tag. What a row tells there says which one it is; `{{t}}` is the same in all rows.
+    void textDirective() {
+        const size_t before = document.fragments.size();
+        const std::string text = takeDirective();
+        directive(text, sameWord(raw_element, "script") || document.mime == "text/javascript");
+        if (rows < 0 || document.fragments.size() == before || trim(text).starts_with("t ")) return;
+        const Fragment& added = document.fragments[before];
+        const bool is_told = added.kind == Kind::string ||
+                             (added.kind == Kind::condition_start && !(added.flags & format::condition_else));
+        if (is_told) currentForm().rows[static_cast<size_t>(rows)].told.push_back(added.argument);
     }
 
     void directive(const std::string& text, bool script) {
@@ -309,6 +320,7 @@ private:
             document.content += "\" method=\"post\"";
             if (uploads) document.content += " enctype=\"multipart/form-data\"";
         });
+        insertText("http::formFields(ctx)", format::string_raw);
     }
 
     void claimName(const std::string& name) {

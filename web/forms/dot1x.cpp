@@ -18,14 +18,12 @@ using namespace http;
 
 static constexpr char own_page[] = "/dot1x_config.htm";
 
-// What was typed before a detour to the certificates or on a step that was left, and what the wizard's step has taken.
-static std::optional<Dot1xChoice> typed_before, of_wizard;
+static std::optional<Dot1xChoice> of_wizard;
 
 const std::optional<Dot1xChoice>& wizardsDot1x() {
     return of_wizard;
 }
 void forgetDot1x() {
-    typed_before.reset();
     of_wizard.reset();
 }
 
@@ -74,7 +72,6 @@ static constexpr Choice strengths[] = {{option::EAP_ENCRSTR_LOW, cipher_strength
                                        {option::EAP_ENCRSTR_HIGH, cipher_strength_high}};
 
 static Dot1xChoice shownDot1x(EwsContext* context) {
-    if (typed_before && (inWizard(context) || comesFromCertificates(context))) return *typed_before;
     if (!inWizard(context)) return presentDot1x();
     if (of_wizard) return *of_wizard;
     Dot1xChoice choice = presentDot1x();
@@ -89,11 +86,8 @@ static bool hasStoredPassword() {
 
 int ewaFormServe_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) {
     const Dot1xChoice choice = shownDot1x(context);
-    const bool is_kept = inWizard(context); // what was typed, so the mask stands for it
-    if (!is_kept && comesFromCertificates(context)) typed_before.reset();
-    const std::string password = choice.password && (!is_kept || choice.password->empty()) ? *choice.password
-                                 : choice.password || hasStoredPassword()                  ? secret_mask
-                                                                                           : "";
+    const bool has_password = choice.password ? !choice.password->empty() : hasStoredPassword();
+    const std::string password = has_password ? secret_mask : "";
     showField(context, *form, FIELD(dot1xCfgForm, dot1x_auth_eap_username),
               choice.user.empty() ? key_host_name.get() : choice.user);
     showField(context, *form, FIELD(dot1xCfgForm, dot1x_auth_eap_passwd), password);
@@ -175,10 +169,8 @@ static const char* applyDot1x(EwsContext* context, const dot1xCfgForm& form, con
 }
 
 const char* ewaFormSubmit_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) {
-    const bool is_step = *form->Hide;
-    if (is_step && !continueWizard(context, form->Hide, WizardKind::security))
-        return answerWizardOver(context, WizardKind::security);
-    if (isPressed(form->status.WizCancel)) return cancelSecurityWizard();
+    const bool is_step = inWizard(context);
+    if (is_step && isPressed(form->status.WizCancel)) return cancelSecurityWizard();
     if (isPressed(form->status.dot1xcfg_cancel)) return own_page;
     if (isPressed(form->status.dot1xcfg_reset)) return "/dot1x_reset_conf.htm";
 
@@ -186,7 +178,6 @@ const char* ewaFormSubmit_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) 
     const bool wants_identity = isPressed(form->status.dot1xcfg_cert),
                wants_ca = isPressed(form->status.dot1xcfg_cacert);
     if (wants_identity || wants_ca) {
-        typed_before = choice;
         const auto target = wants_ca ? CertificateTarget::ca : CertificateTarget::identity;
         return is_step ? chooseCertificate(context, target, own_page)
                        : beginCertificates(context, target, own_page);
@@ -195,7 +186,7 @@ const char* ewaFormSubmit_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) 
     if (!is_step) return nullptr;
 
     if (isPressed(form->status.Back)) {
-        typed_before = choice;
+        of_wizard = choice;
         return previousStep(own_page);
     }
     if (!isPressed(form->status.Next)) return own_page;
@@ -204,8 +195,7 @@ const char* ewaFormSubmit_dot1xCfgForm(EwsContext* context, dot1xCfgForm* form) 
         refuse(context, "dot1xcfg_cacert", text_cert_ca, ztwebGetNlsStr(context, text_dot1x_no_ca));
     if (hasRefusals(context)) return own_page;
     of_wizard = choice;
-    typed_before.reset();
-    choices.set(key_cipher_strength, choice.strength); // this page has the last word
+    choices.choose(key_cipher_strength, choice.strength); // this page has the last word
     return nextStep(own_page);
 }
 

@@ -19,7 +19,6 @@ namespace vireo {
 using namespace http;
 
 static constexpr char main_page[] = "/ipsec_main.htm";
-static constexpr Key rules_and_switch[] = {key_policy_rules, key_policy_state};
 
 // ------------------------------------------------------------------------------------------------------------- the rules
 
@@ -110,7 +109,6 @@ int ewaFormServe_IPsecmain(EwsContext* context, IPsecmain* form) {
         showCell(context, row, FIELD(IPsecmain::ipsec_rules_row, RuleNo), i, std::to_string(i + 1));
         showCell(context, row, FIELD(IPsecmain::ipsec_rules_row, ruleEnable), i, rules[i].state == pm_active);
     }
-    showSeen(context, *form, rules_and_switch);
     SHOW_BUTTON(context, *form, ipsec_apply, text_web_apply);
     SHOW_BUTTON(context, *form, ipsec_cancel, text_web_cancel);
     SHOW_BUTTON(context, *form, ipsec_addrule, text_firewall_add);
@@ -144,7 +142,6 @@ static std::vector<PmRule> typedRules(EwsContext* context, const IPsecmain& form
 }
 
 static const char* applyRules(EwsContext* context, const IPsecmain& form) {
-    if (const char* answer = answerOutdated(context, form, rules_and_switch, main_page)) return answer;
     const uint32_t action = form.action_list == option::ALLOW ? pm_allow : pm_drop;
     const char* answer = changeSettings(context, main_page, [&](SessionValues& session) {
         const std::vector<PmRule> rules = typedRules(context, form);
@@ -184,7 +181,6 @@ const char* ewaFormSubmit_IPsecmain(EwsContext* context, IPsecmain* form) {
 // --------------------------------------------------------------------------------------------------------- deleting
 
 int ewaFormServe_ipsecDelForm(EwsContext* context, ipsecDelForm* form) {
-    showSeen(context, *form, rules_and_switch);
     SHOW_BUTTON(context, *form, Delete_Ok, text_web_delete);
     SHOW_BUTTON(context, *form, Delete_cancel, text_web_cancel);
     return 0;
@@ -192,7 +188,6 @@ int ewaFormServe_ipsecDelForm(EwsContext* context, ipsecDelForm* form) {
 
 const char* ewaFormSubmit_ipsecDelForm(EwsContext* context, ipsecDelForm* form) {
     if (!isPressed(form->status.Delete_Ok)) return main_page;
-    if (const char* answer = answerOutdated(context, *form, rules_and_switch, main_page)) return answer;
     const std::vector<PmRule> rules = userRules(0);
     std::vector<uint32_t> orders;
     for (size_t i = 0; i < rules.size(); ++i)

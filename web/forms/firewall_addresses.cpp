@@ -184,7 +184,6 @@ PmIdPolicy typedTemplate(EwsContext* context, const Form& form) {
 
 const char* ewaFormSubmit_AddrTemplCreate(EwsContext* context, AddrTemplCreate* form) {
     static constexpr char own_page[] = "/ipsec_creaddress.htm";
-    if (const auto answer = leaveStep(context, *form)) return *answer;
     if (!isPressed(form->status.Ok)) return address_page;
     const PmIdPolicy record = typedTemplate(context, *form);
     if (hasRefusals(context)) return own_page;

@@ -45,7 +45,6 @@ static int stageServiceTemplate(SessionValues& session, int row) {
 
 const char* ewaFormSubmit_ServTemplCreate(EwsContext* context, ServTemplCreate* form) {
     static constexpr char own_page[] = "/ipsec_cresrv.htm";
-    if (const auto answer = leaveStep(context, *form)) return *answer;
     wizard.service_template_name = form->IPsecTemplateName;
     if (isPressed(form->status.SelectSrv)) return "/ipsec_selcustsrv.htm";
     if (!isPressed(form->status.Ok)) return service_page;
@@ -105,8 +104,7 @@ int ewaFormServe_SelectCustServ(EwsContext* context, SelectCustServ* form) {
     showWizardButtons(context, form);
     return 0;
 }
-const char* ewaFormSubmit_SelectCustServ(EwsContext* context, SelectCustServ* form) {
-    if (const auto answer = leaveStep(context, *form)) return *answer;
+const char* ewaFormSubmit_SelectCustServ(EwsContext*, SelectCustServ* form) {
     if (isPressed(form->status.Ok) || isPressed(form->status.MngCusSrv)) {
         wizard.services.clear();
         const std::vector<PmService> own = offeredServices(true), device = offeredServices(false);
@@ -236,7 +234,6 @@ int ewaFormServe_CstServicecfg(EwsContext* context, CstServicecfg* form) {
 
 const char* ewaFormSubmit_CstServicecfg(EwsContext* context, CstServicecfg* form) {
     static constexpr char own_page[] = "/ipsec_addcustsrv.htm";
-    if (const auto answer = leaveStep(context, *form)) return *answer;
     const bool is_done = isPressed(form->status.Ok); // with what was typed and not added yet
     if (isPressed(form->status.IPsec_Add) || (is_done && *form->IPsec_CustServiceName))
         if (!addOwnService(context, *form) || !is_done) return own_page;

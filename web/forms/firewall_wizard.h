@@ -42,14 +42,6 @@ extern FirewallWizard wizard;
 
 inline constexpr char address_page[] = "/ipsec_addrtmpl.htm", service_page[] = "/ipsec_sertmpl.htm";
 
-// The start of a step's submit: the answer when it is not the step's turn.
-template<class Form>
-std::optional<const char*> leaveStep(http::EwsContext* context, const Form& form) {
-    if (!continueWizard(context, form.Hide, WizardKind::firewall))
-        return answerWizardOver(context, WizardKind::firewall);
-    return {};
-}
-
 PmIdPolicy addressTemplate(int choice);
 std::string nameOfChoice(http::EwsContext* context, Key table, int choice);
 bool isOffered(Key table, int choice);                                        // by the list of that table

@@ -4,8 +4,8 @@
 //
 // A step's submit begins with `leaveStep`, which deals with everything but "Next", and ends with `nextStep`:
 //
-//     if (const auto answer = leaveStep(context, *form, page)) return *answer;
-//     choices.set(key_telnet_enabled, isPressed(form->status.telftpfw));
+//     if (const auto answer = leaveStep(*form, page)) return *answer;
+//     choices.choose(key_telnet_enabled, isPressed(form->status.telftpfw));
 //     return nextStep(page);
 //
 // Pages that also stand alone ask `inWizard(context)` (web/wizard.h) and show their buttons accordingly.
@@ -30,17 +30,22 @@ struct Dot1xChoice; // web/forms/dot1x.h
 struct SecurityChoices {
     SecurityLevel level = SecurityLevel::none, preset = SecurityLevel::none;
 
-    // Settings that are words: as chosen, or else as they are.
+    // Settings that are words, or some bits of one: as chosen, or else as they are. Of what a page shows, only what its reader has
+    // touched is chosen: the rest goes on to follow the settings.
     uint32_t word(Key key) const;
-    void set(Key key, uint32_t value) { words[key] = value; }
-    std::map<Key, uint32_t> words;
+    void set(Key key, uint32_t value, uint32_t bits = UINT32_MAX);
+    void choose(Key key, uint32_t value, uint32_t bits = UINT32_MAX);
+    struct Word {
+        uint32_t value = 0, bits = 0;
+    };
+    std::map<Key, Word> words;
 
     std::optional<std::string> password, set_community, get_community; // none: they stay
     bool old_snmp_writes = false, old_snmp_reads = false, snmp_v3 = false;
     std::optional<SnmpAccount> account; // none: it stays
     std::optional<std::vector<AccessEntry>> hosts;
-    std::string seen_access; // sum of the stored list that they were chosen from
-    void forgetHosts();      // and all else that was chosen on their page
+    std::vector<AccessEntry> hosts_before; // the stored list that they were chosen from
+    void forgetHosts();                    // and all else that was chosen on their page
 
     bool hasPassword() const;
 };
@@ -51,9 +56,7 @@ const char* previousStep(const char* page);
 const char* cancelSecurityWizard();
 
 template<class Form>
-std::optional<const char*> leaveStep(http::EwsContext* context, const Form& form, const char* page) {
-    if (!continueWizard(context, form.Hide, WizardKind::security))
-        return answerWizardOver(context, WizardKind::security);
+std::optional<const char*> leaveStep(const Form& form, const char* page) {
     bool is_cancelled = false;
     if constexpr (requires { form.WizCancel; })
         is_cancelled = isPressed(form.status.WizCancel);

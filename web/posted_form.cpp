@@ -1,0 +1,105 @@
+#include "web/posted_form.h"
+
+#include "kits/http/archive.h"
+#include "platform/task.h"
+#include "web/connection.h"
+#include "web/setting_fields.h"
+#include "web/wizard.h"
+
+#include <algorithm>
+#include <deque>
+
+namespace vireo {
+
+using namespace http;
+
+namespace {
+
+struct Answer {
+    size_t click; // what was posted
+    std::string page, next;
+    std::vector<ResultLine> results;
+    std::map<std::string, std::string> typed;
+    std::string wizard; // number of the one that goes on, or ""
+    uint64_t ends_at;   // a tick
+};
+std::deque<Answer> answers;
+constexpr size_t most_answers = 8;
+constexpr uint32_t seconds_for_second_click = 60; // he may have to sign in with a new password first
+
+PageState& stateOf(EwsContext* context) {
+    return ewsContextNetHandle(context)->page;
+}
+
+// The same for two clicks on one page, and never for two pages. 0: no page was posted.
+size_t clickOf(EwsContext* context) {
+    const char* shown = ewsPostedHidden(context, "Shown");
+    if (!shown) return 0;
+    std::string all = shown;
+    for (const auto& [control, text] : ewsPostedTexts(context))
+        all += '\n' + control + '=' + text;
+    return std::hash<std::string>()(all);
+}
+
+const char* firstAnswer(EwsContext* context) {
+    std::erase_if(answers, [](const Answer& each) { return hasCome(each.ends_at); });
+    PageState& state = stateOf(context);
+    const auto first = std::ranges::find(answers, state.click, &Answer::click);
+    if (first == answers.end()) return nullptr;
+    if (!first->wizard.empty() && !continueWizard(context, first->wizard.c_str())) return nullptr;
+    state.next = first->next;
+    state.results = first->results;
+    state.typed = first->typed;
+    return ofRequest(context, first->page);
+}
+
+void noteAnswer(EwsContext* context, const char* page) {
+    const PageState& state = stateOf(context);
+    if (!state.click || std::ranges::count(answers, state.click, &Answer::click)) return;
+    if (answers.size() == most_answers) answers.pop_front();
+    answers.push_back({state.click, page, state.next, state.results, state.typed, wizardNumber(context),
+                       tickIn(seconds_for_second_click)});
+}
+
+} // namespace
+
+bool warnsFirst(EwsContext* context, std::string heading, int how_to_go_on) {
+    const char* warned = ewsPostedHidden(context, "Warned");
+    if (warned && *warned) return false;
+    keepTyped(context);
+    noteTyped(context, "Warned", "1");
+    addResult(context, Outcome::warn, std::move(heading), ztwebGetNlsStr(context, how_to_go_on));
+    return true;
+}
+
+void tellOutdated(EwsContext* context) {
+    addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_outdated),
+              ztwebGetNlsStr(context, text_web_outdated_why));
+}
+
+void expectNoSecondClick(EwsContext* context) {
+    stateOf(context).click = 0;
+}
+
+std::map<std::string, std::string> formFields(EwsContext* context) {
+    std::map<std::string, std::string> fields;
+    if (inWizard(context)) fields["Hide"] = wizardNumber(context);
+    if (typedText(context, "Warned")) fields.emplace("Warned", "1");
+    return fields;
+}
+
+const char* formPosted(EwsContext* context, const char* page) {
+    stateOf(context).click = clickOf(context);
+    if (const char* answer = firstAnswer(context)) return answer;
+    if (const char* answer = answerLostStep(context, page)) return answer;
+    if (ewsKeepUntouched(context, makesSomethingNew(page))) return nullptr;
+    tellOutdated(context);
+    return ofRequest(context, page);
+}
+
+const char* formAnswered(EwsContext* context, const char* page) {
+    noteAnswer(context, page);
+    return stepAddress(context, page);
+}
+
+} // namespace vireo

@@ -1,0 +1,34 @@
+#pragma once
+
+// What holds for every form, whatever its page does. A page may be old when it is sent, and people click twice:
+//
+// - A second click gets the first one's answer.
+// - A page changes what its reader has touched. Rows that others have changed since he saw them stay as they are.
+// - Only the page that shows a warning confirms it.
+// - A wizard's step counts as long as that wizard is under way (web/wizard.h).
+//
+// This takes hidden fields, which every form has by itself: `Shown` (kits/http/archive.h), `Warned`, and `Hide` with the wizard's
+// number. A program may leave them out. It then means all values, each time anew, and says `Warned=1` when it means what pages warn of.
+
+#include "kits/http/request.h"
+
+#include <map>
+#include <string>
+
+namespace vireo {
+
+// Before something that the reader may not want. True: the form's page is to come back as it was typed, now with this warning.
+bool warnsFirst(http::EwsContext* context, std::string heading, int how_to_go_on);
+
+// On the form's page: others have changed meanwhile what it shows, so nothing was taken.
+void tellOutdated(http::EwsContext* context);
+
+// For a submit callback whose second call does something of its own: an upload, say.
+void expectNoSecondClick(http::EwsContext* context);
+
+// The kit's hooks (kits/http/server.h).
+std::map<std::string, std::string> formFields(http::EwsContext* context);
+const char* formPosted(http::EwsContext* context, const char* page);
+const char* formAnswered(http::EwsContext* context, const char* page);
+
+} // namespace vireo
