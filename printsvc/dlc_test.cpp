@@ -129,4 +129,36 @@ TEST_F(DlcPrinting, AHostWhoStopsKeepsOthersOutNoLongerThanTheIdleTimeout) {
     }
 }
 
+// He was told that the card has it all, whether the card had looked at it or not.
+TEST_F(DlcPrinting, AJobThatItsHostHasSentWholeIsPrintedThoughDlcIsSwitchedOff) {
+    printer_->command("paper out");
+    DlcHost greedy(wire, 9);
+    greedy.text = testData(1'000'000);
+    ASSERT_TRUE(calls(greedy));
+    comes([] { return false; }, 10);
+    ASSERT_LT(greedy.sent, greedy.text.size());
+    greedy.line.disconnect();
+    comes([&] { return !greedy.line.isOpen(); });
+    hosts.clear();
+    printer_->command("paper in");
+    ASSERT_TRUE(finished(1));
+
+    uint32_t jobs = 1;
+    for (const Key key : {key_llc_state, key_llc_protocol}) {
+        SCOPED_TRACE(key);
+        printer_->command("paper out");
+        DlcHost host(wire, 9);
+        host.text = testData(greedy.sent - 3000, ++jobs); // its end is not in the printer yet
+        ASSERT_TRUE(calls(host));
+        ASSERT_TRUE(comes([&] { return !host.line.isOpen(); }));
+        hosts.clear();
+        dmSetUint32(key, 0);
+        taskDelay(ticks_a_second);
+        dmSetUint32(key, 1);
+        printer_->command("paper in");
+        ASSERT_TRUE(finished(jobs));
+        EXPECT_TRUE(printed(printedFiles().back()) == host.text) << printedFiles().back();
+    }
+}
+
 } // namespace vireo
