@@ -137,7 +137,7 @@ void LlcConnection::onCall(bool poll) {
 }
 
 void LlcConnection::beginTransfer() {
-    next_ = expected_ = 0;
+    next_ = expected_ = sent_to_us_ = 0;
     tries_ = 0;
     unacknowledged_.clear();
     polls_ = peer_busy_ = false;
@@ -325,7 +325,7 @@ void LlcConnection::onTransferFrame(const LlcFrame& frame) {
     switch (frame.kind) {
     case llc_disc:
         answer(llc_ua, frame);
-        return close(true);
+        return close(sent_to_us_ == expected_); // who does not send again what was lost has left in the middle
     case llc_dm:
         return close(false);
     case llc_sabme:
@@ -352,6 +352,8 @@ void LlcConnection::onTransferFrame(const LlcFrame& frame) {
     }
     const bool waits = state_ >= State::await;
     if (!is_data) return waits ? onStatusWhileWaiting(frame) : onStatus(frame);
+    const uint8_t after = uint8_t(frame.number + step);
+    if (int8_t(after - sent_to_us_) > 0) sent_to_us_ = after;
     if (isReaderBusy()) return onDataWhileBusy(frame);
     frame.number == expected_ ? onData(frame) : onMissingData(frame);
 }

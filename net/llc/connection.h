@@ -124,6 +124,7 @@ private:
     State state_ = State::closed;
     std::deque<std::vector<uint8_t>> unacknowledged_;
     uint8_t next_ = 0, expected_ = 0; // V(S) and V(R)
+    uint8_t sent_to_us_ = 0;          // up to this number, whether it was taken or not
     uint8_t window_ = 1;
     int tries_ = 0, identification_tries_ = 0;
     bool polls_ = false;       // an answer to a poll is outstanding

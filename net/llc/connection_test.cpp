@@ -16,7 +16,7 @@ struct End final : LlcLink, LlcOwner {
     LlcParameters settings{.window = 4, .most_tries = 30};
     std::deque<Bytes> sent;
     std::string got;
-    bool is_connected = false, lost = false, reads = true;
+    bool is_connected = false, lost = false, reads = true, ended_in_order = false;
     LlcConnection machine{*this, *this};
 
     const LlcParameters& parameters() const override { return settings; }
@@ -28,7 +28,10 @@ struct End final : LlcLink, LlcOwner {
         got.append(data.begin(), data.end());
         if (!reads) machine.receiveBusy();
     }
-    void disconnected(bool) override { is_connected = false; }
+    void disconnected(bool in_order) override {
+        is_connected = false;
+        ended_in_order = in_order;
+    }
     void lostFrames() override { lost = true; }
 
     void take(const Bytes& bytes) {
@@ -112,6 +115,27 @@ TEST_F(LlcConnectionTest, CarriesEverythingInOrderWhateverTheWireLoses) {
     host.machine.disconnect();
     exchange(400);
     EXPECT_FALSE(card.machine.isOpen() || host.machine.isOpen());
+    EXPECT_TRUE(card.ended_in_order);
+}
+
+TEST_F(LlcConnectionTest, APeerWhoLeavesBeforeAllOfHisDataWasTakenHasNotEndedInOrder) {
+    const struct {
+        std::vector<uint8_t> numbers; // of his frames, in steps of 2
+        bool reads, is_in_order;
+    } cases[] = {
+        {{}, true, true},         {{0, 2}, true, true},          {{0, 2, 2}, true, true}, {{0, 4}, true, false},
+        {{0, 4, 2}, true, false}, {{0, 4, 2, 4, 4}, true, true}, {{0, 2}, false, false},  {{0, 0}, false, true},
+    };
+    for (const auto& it : cases) {
+        End end;
+        end.reads = it.reads; // else it has room for one
+        end.machine.onCall(true);
+        end.machine.accept();
+        for (const uint8_t number : it.numbers)
+            end.machine.onFrame({.kind = llc_information, .number = number});
+        end.machine.onFrame({.final = true, .kind = llc_disc});
+        EXPECT_EQ(end.ended_in_order, it.is_in_order) << testing::PrintToString(it.numbers) << it.reads;
+    }
 }
 
 // What the card sends back to a frame, by its state.
