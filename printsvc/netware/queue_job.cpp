@@ -63,7 +63,10 @@ std::optional<QueueJob> takeJob(FileServer& server, uint32_t queue) {
         job.path = entry->text(path_at, 80);
     }
     const auto size = server.ask(bindery, file_size, job_name);
-    if (size && server.completion() != 0) server.disconnect(); // it gives the job to somebody else
+    if (size && server.completion() != 0) {
+        if (hasJob(server, job)) server.disconnect(); // it gives the job to somebody else
+        return {};
+    }
     if (!server.isConnected()) return {};
     job.size = size->number(16);
     job.queue_name = server.nameOf(queue);
