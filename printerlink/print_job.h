@@ -63,6 +63,7 @@ public:
 
     // That was all. The printer takes the rest, then the job's end, and says at last that it has finished.
     void end();
+    bool isWhole() const { return ends_; }
     bool waitsForPrinter() const { return isOpen() && (!data_.empty() || flush_ || (ends_ && !end_sent_)); }
     bool isSent() const { return end_sent_; }
     bool isPrinted() const { return printed_; }

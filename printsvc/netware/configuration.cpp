@@ -8,6 +8,7 @@
 #include "platform/task.h"
 #include "printsvc/netware/queue_server.h"
 #include "printsvc/netware/status.h"
+#include "printsvc/print_client.h"
 #include "settings/printer.h"
 #include "settings/protocols.h"
 #include "settings/system.h"
@@ -528,13 +529,20 @@ void SwitchedService::wait() {
     }
 }
 
+void SwitchedService::waitWith(PrintJob& job) {
+    job.addTo(changes_);
+    wait();
+    if (!job.serve(changes_)) job.breakOff(reason_printer);
+    job.forgetAnswer();
+}
+
 void SwitchedService::run() {
     const auto answer = [this] {
         if (std::exchange(is_told_, false)) switch_.done();
     };
     for (;;) {
         while (!is_told_)
-            wait();
+            rest();
         if (position_ == service_runs) {
             start();
             answer();

@@ -4,6 +4,7 @@
 // was started with are replaced.
 
 #include "datastore/waiter.h"
+#include "printerlink/print_job.h"
 #include "settings/netware.h"
 
 namespace vireo {
@@ -59,7 +60,9 @@ protected:
     virtual void stop() = 0;
     virtual void onChange(const Notification&) {} // of what is followed
     virtual bool runs() const { return position_ == service_runs; }
-    void wait(); // for `changes_`
+    virtual void rest() { wait(); } // once, while it is switched off
+    void wait();                    // for `changes_`
+    void waitWith(PrintJob& job);   // the last one of somebody who has left
 
     Waiter changes_;
     SwitchPosition position_ = service_ends;
