@@ -195,6 +195,8 @@ std::string Printer::printJob(const Request& request, const std::string& address
 }
 
 std::string Printer::printed(const Request& request, const Job& job) const {
+    if (job.state() == JobState::aborted)
+        return refuse(request, busy); // as at its start: many clients read no more than this
     const std::set<std::string_view> names{"job-uri", "job-id", "job-state", "job-state-reasons"};
     Answer answer(request, successful);
     answer.restrictTo(&names);
