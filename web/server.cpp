@@ -183,6 +183,7 @@ int WebServer::openPort(uint16_t port) {
 
 void WebServer::closePort(uint16_t port) {
     std::erase(extra_ports_, port);
+    answerWhoWait([port](const EwaNetHandle& connection) { return connection.port == port; });
     for (const auto& connection : connections_)
         if (connection->port == port) connection->abort();
     followPorts();
@@ -301,11 +302,23 @@ void WebServer::removeEnded() {
     });
 }
 
+// Who waits for his answer gets it now, or hears that none will come: to common print clients a mere end looks as if the job were
+// printed.
+void WebServer::answerWhoWait(const Which& which) {
+    for (const auto& connection : connections_)
+        for (const auto& part : connection->parts)
+            if (connection->kit && which(*connection)) part->endsSoon();
+    ewsRun();
+    for (const auto& connection : connections_)
+        if (connection->kit && which(*connection)) ewsResume(ewsNetContext(connection->kit), 1);
+    ewsRun();
+}
+
 // What has been written still goes out, as long as the client takes it: it may be the answer to the very change that ends the
 // connection.
-void WebServer::endConnections(bool (*which)(const EwaNetHandle&)) {
+void WebServer::endConnections(const Which& which) {
     const uint64_t patience = tickIn(1);
-    ewsRun();
+    answerWhoWait(which);
     static Waiter drain;
     for (;;) {
         bool waits = false;

@@ -5,6 +5,7 @@
 
 #include "web/connection.h"
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <set>
@@ -42,7 +43,9 @@ private:
     uint64_t roomAt() const;
     bool makeRoom();
     void serve(http::EwaNetHandle& connection);
-    void endConnections(bool (*which)(const http::EwaNetHandle&));
+    using Which = std::function<bool(const http::EwaNetHandle&)>;
+    void answerWhoWait(const Which& which);
+    void endConnections(const Which& which);
     void removeEnded();
 
     void onChange(const Notification& change);

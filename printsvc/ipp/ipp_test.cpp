@@ -164,6 +164,29 @@ TEST_F(Ipp, AJobThatThePrinterDropsIsNoSuccess) {
     EXPECT_EQ(statusOf(end(page)), busy);
 }
 
+TEST_F(Ipp, WhoHasToGoLearnsWhetherHisJobIsPrinted) {
+    const std::string job = head(2) + printer + "\3page";
+    printer_->command("paper out");
+    const int with_printer = begin(job);
+    endBody(with_printer);
+    taskDelay(100);
+    EXPECT_TRUE(hurryAnswer(with_printer));
+    EXPECT_NE(end(with_printer).find("printer-stopped"), std::string::npos);
+    printer_->command("paper in");
+    EXPECT_TRUE(becomes([this] { return jobs().size() == 1 && jobs()[0].find("page") != std::string::npos; }));
+
+    printer_->command("hold data");
+    const int half = begin(job);
+    taskDelay(100);
+    EXPECT_FALSE(hurryAnswer(half));
+    closeChannel(half);
+    printer_->command("release");
+    taskDelay(100);
+    EXPECT_EQ(statusOf(ask(job)), successful);
+    EXPECT_EQ(std::ranges::count(jobs(), "broken off"), 0) << "nothing of it reached the printer";
+    EXPECT_EQ(jobs().size(), 2u);
+}
+
 TEST_F(Ipp, OneJobAfterTheOther) {
     printer_->command("hold data");
     const std::string user = attribute(name, "requesting-user-name", "ann");

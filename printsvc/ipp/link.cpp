@@ -106,6 +106,12 @@ void closeChannel(int number) {
     ring();
 }
 
+bool hurryAnswer(int number) {
+    channelOf(number).is_hurried = true;
+    ring(); // the service's task comes first: it has done what it can when this returns
+    return hasAnswer(number);
+}
+
 // --------------------------------------------------------------------------------------------------------------------------------
 
 int openDoorbell() {

@@ -29,6 +29,7 @@ struct Channel {
     std::string answer;
     bool has_answer = false; // it may come before the body is whole; the rest of that does not count
     bool has_job = false;    // that prints
+    bool is_hurried = false; // the client has to go
 };
 
 // -------------------------------------------------------------------------------------------------- for the web server's task
@@ -43,6 +44,9 @@ bool hasJob(int number); // the request has begun to print
 int64_t answerLength(int number);
 int takeAnswer(int number, void* buffer, size_t size); // 0 at the end
 void closeChannel(int number);                         // also in the middle
+
+// The client has to go, and waits for his answer. True when he can have it now; otherwise his job will not be printed.
+bool hurryAnswer(int number);
 
 // -------------------------------------------------------------------------------------------------------- for the task "ipp"
 

@@ -9,6 +9,7 @@
 #include "printsvc/print_client.h"
 #include "settings/printer.h"
 #include "settings/printing.h"
+#include "settings/system.h"
 
 #include <array>
 #include <utility>
@@ -23,6 +24,11 @@ constexpr SettingFacts settings[] = {{.key = key_ipp_connections, .initial = 1, 
 
 uint32_t packageState() {
     return isPrintCapable() ? 1 : 2;
+}
+
+// Switched off while it waits for paper, it prints nothing more.
+bool printerMayForget() {
+    return dmGetUint32D(key_shutdown_applications, 0) && printerWaitsForSomebody();
 }
 
 // A request from its first byte to its answer.
@@ -100,7 +106,10 @@ void IppApp::receive(int number, Connection& connection) {
         connection.job->add(request.takeDocument());
     }
     Job& job = *connection.job;
-    if (job.isOver()) return answer(number, connection, printer_.printed(request, job));
+    const bool is_hurried = channelOf(number).is_hurried && !printerMayForget();
+    if (is_hurried) job.letGo();
+    if (job.isOver() || (is_hurried && !job.canBeStopped()))
+        return answer(number, connection, printer_.printed(request, job));
     if (!job.takesData()) return;
     const std::string data = takeBody(number);
     if (!data.empty()) job.add(data);
