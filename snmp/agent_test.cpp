@@ -342,6 +342,11 @@ TEST_F(SnmpAgentTest, ThreeManagersMayFollowTenObjectsOfThePrinter) {
     EXPECT_EQ(key_trap_destinations.get(), 3u);
     EXPECT_EQ(followedPrinterObjects().size(), 10u);
 
+    {
+        ConfigSession telnet(source_telnet | session_read_write);
+        EXPECT_FALSE(followPrinter(managerAt(ipv4(10, 1, 2, 2)), {2, 18, 1, 1}, false))
+            << "its save would undo it";
+    }
     EXPECT_TRUE(followPrinter(managerAt(ipv4(10, 1, 2, 2)), {2, 18, 1, 1}, false));
     EXPECT_EQ(key_trap_destinations.get(), 2u) << "who follows nothing gives his row back";
 }

@@ -87,7 +87,7 @@ TEST_F(ResolverConfigTest, TheSearchListIsOneWhoeverChangesIt) {
     ConfigSession session(source_web | session_read_only);
     EXPECT_EQ(resolverGetTmSuffix(session, 0), "c.example");
     EXPECT_EQ(resolverGetTmSuffix(session, 3), "");
-    EXPECT_EQ(resolverGetTmSuffixListSize(session), 1u);
+    EXPECT_EQ(dmGetUint32D(key_dns_suffixes, 0), 1u);
 }
 
 } // namespace

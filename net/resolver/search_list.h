@@ -25,12 +25,11 @@ bool resolverAddSuffix(std::vector<uint8_t>& list, const std::string& suffix);
 std::vector<uint8_t> resolverEncodeDNSSearchList(const SuffixList& suffixes); // leaves out what cannot be added
 SuffixList resolverDecodeDNSSearchList(std::span<const uint8_t> list);        // up to where the list is damaged
 
-// The three forms of the list in a configuration session: its entries (an empty one is a free place), the
-// stored list, and how many there are. Setting returns 0 or the refusal's code.
+// Both forms of the list in a configuration session: its entries (an empty one is a free place) and the stored
+// list. Setting returns 0 or the refusal's code.
 std::string resolverGetTmSuffix(SessionValues& session, int index);
 int resolverSetTmSuffix(SessionValues& session, int index, const std::string& suffix);
 std::vector<uint8_t> resolverGetTmSuffixList(SessionValues& session);
 int resolverSetTmSuffixList(SessionValues& session, std::span<const uint8_t> list);
-uint32_t resolverGetTmSuffixListSize(SessionValues& session);
 
 } // namespace vireo
