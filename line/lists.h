@@ -15,6 +15,8 @@ int setRawPort(LineSession& line, const LineInput& input);
 int setTrapDestination(LineSession& line, const LineInput& input);
 int setQueue(LineSession& line, const LineInput& input); // adds and deletes, by the keyword
 int setQueueString(LineSession& line, const LineInput& input);
+std::vector<std::string>
+keepSentStrings(TmSession session); // takes them back that are deleted, but still sent by a queue
 int setDefaultQueue(LineSession& line, const LineInput& input);
 
 // The LPD queues and their strings, a text for each

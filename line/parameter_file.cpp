@@ -2,6 +2,7 @@
 
 #include "datastore/dm.h"
 #include "line/file_follow_ups.h"
+#include "line/lists.h"
 #include "line/shown_values.h"
 #include "line/terminal.h"
 
@@ -257,6 +258,9 @@ void applyParameterFile(std::string_view file, LineSession& session,
         const bool has_two = file.substr(end).starts_with("\r\n"); // or lines would be counted twice
         file.remove_prefix(end + 1 + has_two);
     }
+    // The session would be refused, and one line costs no other.
+    for (const std::string& name : keepSentStrings(session.session))
+        report({status_bad_value, false, "TFTP Error Invalid Parameter -", "deletestring " + name});
     // Half a line may be a whole value, but not the one that was meant.
     if (!file.empty())
         report({0, false, "The last line has no end and is not used - Line #",

@@ -108,6 +108,20 @@ int setQueueString(LineSession& line, const LineInput& input) {
     return refusal;
 }
 
+std::vector<std::string> keepSentStrings(TmSession session) {
+    std::vector<std::string> kept;
+    for (int row = 0; row < dmNumObjects(key_lpd_strings); ++row) {
+        const LpdString string = key_lpd_strings.get(row);
+        if (!string.name[0] || rowOf<LpdString>(session, key_lpd_strings, string.name) >= 0 ||
+            !lpdIsStringSent(session, string.name))
+            continue;
+        const int free_row = rowOf<LpdString>(session, key_lpd_strings, "");
+        if (free_row >= 0 && tmSetValue(session, key_lpd_strings, &string, sizeof string, free_row) == 0)
+            kept.push_back(string.name);
+    }
+    return kept;
+}
+
 int setDefaultQueue(LineSession& line, const LineInput& input) {
     if (input.count != 2) return tm_bad_value;
     const int refusal = qvUtilSetStrValue(line.session, input.row->key, asStored(input.value()));
