@@ -182,9 +182,11 @@ bool DownloadManager::complete() {
 void DownloadManager::restart() {
     key_download_pending.set(false);
     if (receiver_->isComplete() && receiver_->isStepBack() && !receiver_->isRecovery()) {
-        // Older firmware may not understand the settings of newer. None are saved from here on.
-        eraseSFS();
-        ztiSetConfigDate(receiver_->date().data(), static_cast<int>(receiver_->date().size()));
+        // Older firmware may not understand the settings of newer. None are saved from here on. What cannot be erased now is at the next
+        // start, which finds the dates apart.
+        dmSetUint32(cKeyDmNvramAccessControl, dm_access_hold);
+        if (eraseSFS() == 0)
+            ztiSetConfigDate(receiver_->date().data(), static_cast<int>(receiver_->date().size()));
     } else {
         releaseSettings();
     }

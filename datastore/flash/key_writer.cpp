@@ -68,7 +68,7 @@ int KeyWriter::shutdown() {
     semGive(wake_);
     const bool has_ended = waitForEnd();
     semGive(ended_); // for whoever switches off at the same time, or asks again
-    return has_ended && !hasToSave() ? 0 : -1;
+    return has_ended && !hasToSaveAtLast() ? 0 : -1;
 }
 
 // The flash may take as long as it wants: on a busy host, whose clock runs on, that can be minutes of the card's time. But a task
@@ -86,12 +86,17 @@ bool KeyWriter::hasToSave() const {
     return keys_.dirty && keys_.access_control == dm_access_save;
 }
 
+// Whoever holds back saves for a while, as a firmware download does, has no more use for that when the device ends.
+bool KeyWriter::hasToSaveAtLast() const {
+    return keys_.dirty && keys_.access_control != dm_access_hold;
+}
+
 // ---------------------------------------------------------------------------------------------- in the task
 
 void KeyWriter::run() {
     taskSafe();
     serve();
-    if (hasToSave()) keys_.save();
+    if (hasToSaveAtLast()) keys_.save();
     wdCancel(impatience_);
     taskUnsafe();
     semGive(ended_);

@@ -20,6 +20,7 @@ public:
 private:
     bool waitForEnd(); // of the task; false when it cannot end
     bool hasToSave() const;
+    bool hasToSaveAtLast() const;
     void limitPatience();
     void run();
     void serve();

@@ -20,14 +20,15 @@ int dmFileOpsShutdown();
 // key. 0, or -1.
 int dmSaveNow();
 
-// The firmware download clears the storage and holds back saves through this key.
+// The firmware download clears the storage and holds back saves through this key. An orderly end saves all the same, unless the key says
+// dm_access_hold.
 inline constexpr Key cKeyDmNvramAccessControl = 0x08330003;
 enum DmAccessControl : uint32_t {
     dm_access_erase = 0, // written: erase the file's storage
     dm_access_save = 1,
     dm_access_erase_failed = 2,
     dm_access_erased = 4,
-    dm_access_hold = 8
+    dm_access_hold = 8 // written: nothing is saved any more, at the end neither
 };
 
 } // namespace vireo

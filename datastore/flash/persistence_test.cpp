@@ -62,6 +62,25 @@ TEST_F(Persistence, AnOrderlyEndKeepsTheLastChange) {
     close(changes);
 }
 
+// The card may be switched off in the middle of a firmware download, which holds back saves.
+TEST_F(Persistence, AnOrderlyEndSavesAlsoWhatWasHeldBackForAWhile) {
+    uint32_t saved = 0;
+    for (const auto& [access, is_saved] : {std::pair{dm_access_erase, true}, {dm_access_hold, false}}) {
+        {
+            const auto start = started();
+            dmKeepUint32(number, 0);
+            tDmFileOps_release();
+            dmSetUint32(cKeyDmNvramAccessControl, access);
+            taskDelay(second);
+            dmSetUint32(number, saved + 1);
+        }
+        const auto start = started();
+        dmKeepUint32(number, 0);
+        saved += is_saved;
+        EXPECT_EQ(dmGetUint32D(number, 9), saved) << access;
+    }
+}
+
 TEST_F(Persistence, AnOrderlyEndWaitsForASlowFlash) {
     {
         const auto start = started();
