@@ -181,7 +181,7 @@ bool DownloadManager::complete() {
 
 void DownloadManager::restart() {
     key_download_pending.set(false);
-    if (receiver_->isComplete() && receiver_->isStepBack() && !receiver_->isRecovery()) {
+    if (receiver_->isComplete() && receiver_->isStepBack()) {
         // Older firmware may not understand the settings of newer. None are saved from here on. What cannot be erased now is at the next
         // start, which finds the dates apart.
         dmSetUint32(cKeyDmNvramAccessControl, dm_access_hold);

@@ -158,6 +158,19 @@ TEST_F(Firmware, SuitsTheProgramThatRuns) {
     EXPECT_EQ(flash.images.count("/codeimage"), 0u);
 }
 
+// Who steps back loses his settings.
+TEST_F(Firmware, IsAStepBackWhenItBringsOlderFirmware) {
+    for (const auto& [date, flags, is_step_back] :
+         {std::tuple{"12/22/26", 0u, true}, {"12/22/26", recovery_flags, false}, {"12/23/26", 0u, false}}) {
+        const FileFacts dated{.products = "VR2600", .hardware = 0x8D, .date = date};
+        const std::string file =
+            fileHeader(dated) + signedImage(short_stack, "stack", flags) + signedImage(code_image, code, flags);
+        FirmwareReceiver receiver([] { return true; }, stop);
+        EXPECT_TRUE(receiver.add(file.data(), file.size()) && receiver.end());
+        EXPECT_EQ(receiver.isStepBack(), is_step_back) << date << " " << flags;
+    }
+}
+
 TEST_F(Firmware, CannotBeAllowedUnsignedBeforeADownloadAsks) {
     TransactionManagerInit();
     for (const bool asks : {false, true}) {
