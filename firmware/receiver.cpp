@@ -57,7 +57,8 @@ FirmwareReceiver::FirmwareReceiver(bool (*needs_signatures)(), bool (*stop_appli
 
 void FirmwareReceiver::giveUp() {
     flash_.close();
-    if (std::exchange(lacks_signature_, false)) flash_.erase(image_.type);
+    const bool is_half_written = state_ == State::writing;
+    if (std::exchange(lacks_signature_, false) || is_half_written) flash_.erase(image_.type);
     if (std::exchange(hides_languages_, false)) flash_.erase(short_stack);
     state_ = State::failed;
 }

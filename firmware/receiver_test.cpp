@@ -158,6 +158,21 @@ TEST_F(Firmware, SuitsTheProgramThatRuns) {
     EXPECT_EQ(flash.images.count("/codeimage"), 0u);
 }
 
+TEST_F(Firmware, NothingStaysOfAnImageThatIsBrokenOff) {
+    const std::string file =
+        fileHeader(facts) + image(short_stack, facts, "stack", "") + image(code_image, facts, code, "");
+    for (const bool verifies : {true, false}) {
+        static bool answer;
+        answer = verifies;
+        const std::string sent = (verifies ? goodFile() : file).substr(0, 60'000);
+        FirmwareReceiver receiver([] { return answer; }, stop);
+        EXPECT_TRUE(receiver.add(sent.data(), sent.size()));
+        EXPECT_NE(key_code_image_size.get(), 0u);
+        receiver.giveUp();
+        EXPECT_EQ(key_code_image_size.get(), 0u) << verifies;
+    }
+}
+
 // Who steps back loses his settings.
 TEST_F(Firmware, IsAStepBackWhenItBringsOlderFirmware) {
     for (const auto& [date, flags, is_step_back] :
