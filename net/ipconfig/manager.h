@@ -15,7 +15,7 @@ int vireo_tcpMgrActv(); // starts the task "loamTCPMGR"
 
 void tcpMgrShow(); // for the console: the address, where it is from, and who is waited for
 
-bool isFirstStart(); // no address was set since the device started
+bool isFirstStart(); // nobody and no method has configured IPv4 since the device started
 
 // Services take part in a stop and start of IPv4 through these: they are asked once for each change of
 // loamKeyTcpConfigTCPIPState, and have three seconds to acknowledge it.
