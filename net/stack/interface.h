@@ -89,8 +89,8 @@ std::vector<Ipv6Address> ipv6Addresses(const char* name);
 std::vector<Ipv6Router> ipv6Routers(const char* name);
 std::vector<Ipv6Prefix> ipv6Prefixes(const char* name);
 
-// A new address is probed for duplicates first. Fails with error_no_buffers when the interface has no room for
-// it.
+// A new address is probed for duplicates first, as is one that another host had. Fails with error_no_buffers when the
+// interface has no room for it.
 int ipv6Add(const char* name, const Ipv6Address& address);
 int ipv6Remove(const char* name, const uint8_t* address);
 int ipv6StartLinkLocal(const char* name);

@@ -277,7 +277,13 @@ int ipv6Add(const char* name, const Ipv6Address& address) {
         ip6_addr_ismulticast(ip_2_ip6(&inner))) {
         return error_invalid;
     }
-    const bool known = netif_get_ip6_addr_match(interface->stack, ip_2_ip6(&inner)) >= 0;
+    int present = netif_get_ip6_addr_match(interface->stack, ip_2_ip6(&inner));
+    // The other host may be gone by now.
+    if (present >= 0 && ip6_addr_isduplicated(netif_ip6_addr_state(interface->stack, present))) {
+        ipv6Remove(name, address.address);
+        present = -1;
+    }
+    const bool known = present >= 0;
     adding = interface;
     int8_t index = -1;
     if (!known) {
