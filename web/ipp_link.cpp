@@ -68,7 +68,7 @@ void makeRoom() {
     EwsContext* user = whoGivesWay();
     if (!user || !hasCome(letsOthersByAt(user))) return;
     giveBack(user, ofConnection<IppUse>(user).channel);
-    ewsInternalAbort(user);
+    if (ewsContextSendError(user, ews_http_status_503) != 0) ewsInternalAbort(user);
 }
 
 bool isIppType(const std::string& type) {

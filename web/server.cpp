@@ -280,7 +280,12 @@ uint64_t WebServer::roomAt() const {
 bool WebServer::makeRoom() {
     if (!hasCome(roomAt())) return false;
     if (connections_.size() < most_connections) return true;
-    whoGivesWay()->cutOff();
+    EwaNetHandle& slowest = *whoGivesWay();
+    if (slowest.kit && ewsNetStage(slowest.kit) == Stage::receives) { // he may come again
+        ewsContextSendError(ewsNetContext(slowest.kit), ews_http_status_503);
+        ewsRun();
+    }
+    slowest.cutOff();
     ewsRun();
     removeEnded();
     return connections_.size() < most_connections;

@@ -151,6 +151,7 @@ void EwsContext::resume(int error) {
 int EwsContext::choose(Answer chosen) {
     if (answered()) return -1;
     answer = std::move(chosen);
+    connection.ready = true; // it may come from outside, while the body is still awaited
     return 0;
 }
 

@@ -90,7 +90,7 @@ int ewsAuthRealmDisable(const char* realm);
 
 // --------------------------------------------------------------------------------------------------- replies
 
-// Each returns 0, or -1 when the request has its answer already.
+// Each returns 0, or -1 when the request has its answer already. An answer may come before the body's end.
 
 // Answers with a document of the archives, or, when a file was bound since the request began, with that file.
 // The URL hooks and the password check are not asked again. A path without "/" is taken from the root.
