@@ -24,11 +24,15 @@ bool isOf(std::initializer_list<uint32_t> backplanes) {
     return std::ranges::find(backplanes, dmGetUint32D(key_backplane_type, backplane_bsx)) != backplanes.end();
 }
 
+std::string presentBaseName(int printer) {
+    const std::string own = dmGetText(key_current_name, printer);
+    return own.empty() || own == unnamed_printer ? key_appletalk_stored_name.get(printer) : own;
+}
+
 std::string wantedName(int printer) {
     const std::string given = printer == 0 ? dmGetText(key_peripheral_name) : "";
     if (!given.empty() && given != dmGetText(key_current_name)) dmSetString(key_current_name, given.c_str());
-    const std::string own = dmGetText(key_current_name, printer);
-    return own.empty() || own == unnamed_printer ? key_appletalk_stored_name.get(printer) : own;
+    return presentBaseName(printer);
 }
 
 // A number takes the place of the last letters.
@@ -40,6 +44,11 @@ std::string numbered(const std::string& name, uint32_t number) {
 }
 
 } // namespace
+
+std::string atalkNameOf(int printer) {
+    const std::string name = numbered(presentBaseName(printer), key_appletalk_name_number.get(printer));
+    return name.substr(0, longest_atalk_name);
+}
 
 AppleTalkPrinter::AppleTalkPrinter(AtalkPort& port, Timers& timers, const Card& card, int number, int count)
     : card_(card), number_(number), node_(timers, port, number, count), names_(timers, node_),

@@ -77,4 +77,7 @@ private:
     Timer patience_;                               // with a client whose turn it is
 };
 
+// The name that it has on the network, or is about to have: it first looks whether others have it, which takes some seconds.
+std::string atalkNameOf(int printer);
+
 } // namespace vireo

@@ -4,6 +4,7 @@
 #include "net/appletalk/datagram.h"
 #include "net/ipconfig/capabilities.h"
 #include "platform/letters.h"
+#include "printsvc/appletalk_printer.h"
 #include "settings/appletalk.h"
 #include "settings/discovery.h"
 #include "settings/llc.h"
@@ -59,6 +60,10 @@ std::string dlcHost() {
 
 // ----------------------------------------------------------------------------------------------------------- AppleTalk
 
+static std::string presentAtalkName() {
+    return readableText(key_appletalk_name, atalkNameOf(0));
+}
+
 static constexpr SettingField<AppleForm> appletalk[] = {
     {FIELD(AppleForm, Apple_enable), key_enabled_stacks, text_web_apple_on, stack_appletalk},
 };
@@ -88,7 +93,7 @@ void* ewaFormSelect_atalkZoneList(EwsContext*, EwsOption* option, void* iteratio
 }
 
 int ewaFormServe_AppleForm(EwsContext* context, AppleForm* form) {
-    showField(context, *form, FIELD(AppleForm, Apple_name), readableText(key_appletalk_name));
+    showField(context, *form, FIELD(AppleForm, Apple_name), presentAtalkName());
     SHOW_BUTTON(context, *form, getAtalkZoneList, text_web_apple_refresh);
     return showSettings(context, appletalk, *form);
 }
@@ -102,8 +107,7 @@ const char* ewaFormSubmit_AppleForm(EwsContext* context, AppleForm* form) {
         return page;
     }
     return applySettings(context, appletalk, *form, page, [&](SessionValues& session) {
-        const std::string name = withoutBlanksAround(form->Apple_name),
-                          present = readableText(key_appletalk_name);
+        const std::string name = withoutBlanksAround(form->Apple_name), present = presentAtalkName();
         const bool is_new = name != present && form->Apple_name != present;
         if (!form->Apple_enable) { // name and zone keep for the next time
             if (is_new) tellRestStays(context, text_web_appletalk);
