@@ -178,6 +178,10 @@ static void stageManualIpv6(EwsContext* context, const TCPv6Form& form, SessionV
     if (error != std::errc() || stop != end) wanted.prefixLength = UINT16_MAX;
     const bool is_address = ipv6FromText(withoutBlanksAround(form.Manual_Ipv6), wanted.address);
     if (is_address && !std::memcmp(&wanted, &present, sizeof wanted)) return;
+    const bool has_none = std::ranges::all_of(wanted.address, [](uint8_t byte) { return byte == 0; });
+    if (is_address && has_none && !wanted.state &&
+        !std::memcmp(wanted.address, present.address, sizeof present.address))
+        return tellRestStays(context, text_web_prefix_length); // there is nothing that it belongs to
     int why = session.set(key_ipv6_address_request, &wanted, sizeof wanted, 0);
     if (why == 0) checkIpv6Session(session.handle(), &why);
     if (why == text_web_prefix_bad) {
