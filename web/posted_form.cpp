@@ -72,6 +72,10 @@ bool warnsFirst(EwsContext* context, std::string heading, int how_to_go_on) {
     return true;
 }
 
+bool isTouched(EwsContext* context, const char* control) {
+    return ewsPostedTexts(context).contains(control);
+}
+
 void tellOutdated(EwsContext* context) {
     addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_outdated),
               ztwebGetNlsStr(context, text_web_outdated_why));

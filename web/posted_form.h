@@ -20,6 +20,9 @@ namespace vireo {
 // Before something that the reader may not want. True: the form's page is to come back as it was typed, now with this warning.
 bool warnsFirst(http::EwsContext* context, std::string heading, int how_to_go_on);
 
+// Whether the reader has changed this control, or any in its rows. A program that leaves the hidden fields out means all.
+bool isTouched(http::EwsContext* context, const char* control);
+
 // On the form's page: others have changed meanwhile what it shows, so nothing was taken.
 void tellOutdated(http::EwsContext* context);
 

@@ -18,14 +18,14 @@ struct Dot1xChoice {
     bool matches_exactly = false;
     uint32_t strength = 0; // CipherStrength
     uint32_t failure_action = dot1x_stay_shut;
+
+    bool operator==(const Dot1xChoice&) const = default;
 };
 
 Dot1xChoice presentDot1x();
 
-// Stages what differs. 0, or the refusal.
-int dot1xWriteConfigToTrans(SessionValues& session, const Dot1xChoice& choice);
-
-const std::optional<Dot1xChoice>& wizardsDot1x(); // once its step was passed
+Dot1xChoice wizardsDot1x();                    // as chosen in it, or as it is
+int stageWizardsDot1x(SessionValues& session); // 0, or the refusal
 void forgetDot1x();
 
 } // namespace vireo
