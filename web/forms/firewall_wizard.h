@@ -29,8 +29,9 @@ struct PendingRule {
 struct FirewallWizard {
     std::vector<PendingRule> done;
     PendingRule rule; // that is being made
-    uint32_t default_action = pm_drop;
-    bool is_on = false;
+    // Chosen on the page that it began from; else they stay
+    std::optional<uint32_t> default_action;
+    bool turns_on = false;
 
     Key table = key_address_templates; // of the template that is viewed or deleted
     int viewed = 0;
