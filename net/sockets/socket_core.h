@@ -84,6 +84,7 @@ public:
     int send_ticks = kernel::forever, receive_ticks = kernel::forever;
     bool non_blocking = false, closed = false;
     bool ended_reading = false, ended_writing = false;
+    int lost = 0; // the error by which a connection ended before the other side had sent all
 
 private:
     friend struct SocketFile;

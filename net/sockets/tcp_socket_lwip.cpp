@@ -286,15 +286,16 @@ void TcpSocket::onError(void* argument, err_t error) {
     if (!socket) return;
     const bool was_connecting = socket->peer_.ss_family == 0;
     socket->pcb_ = nullptr;
-    socket->ended_writing = socket->ended_reading = true;
-    if (TcpSocket* listener = std::exchange(socket->listener_, nullptr)) {
-        listener->forget(socket); // which ends it
-        return;
-    }
-    if (error == ERR_CLSD) return socket->wake(); // in good order
-    if (error == ERR_RST)
-        return socket->fail(was_connecting ? error_connection_refused : error_connection_reset);
-    socket->fail(error_timed_out);
+    const bool had_all = std::exchange(socket->ended_reading, true);
+    socket->ended_writing = true;
+    if (socket->listener_ && !had_all)
+        return std::exchange(socket->listener_, nullptr)->forget(socket); // which ends it
+    if (error == ERR_CLSD) return socket->wake();                         // in good order
+    const int reason = error != ERR_RST ? error_timed_out
+                       : was_connecting ? error_connection_refused
+                                        : error_connection_reset;
+    if (!had_all) socket->lost = reason;
+    socket->fail(reason);
 }
 
 // -------------------------------------------------------------------------------------------------------- data
@@ -377,7 +378,7 @@ void TcpSocket::giveBack(int length) {
 int TcpSocket::receive(void* buffer, int size, int flags, Received* received) {
     if (listener_pcb_) return -error_not_connected;
     if (waiting_ == 0) {
-        if (ended_reading) return -takeError();
+        if (ended_reading) return takeError(), -lost;
         return pcb_ && pcb_->state >= SYN_SENT ? -error_would_block : -error_not_connected;
     }
     if (size == 0) return 0;
