@@ -251,6 +251,7 @@ int DomainSocket::connect(const sockaddr* address, int length) {
     std::memcpy(static_cast<void*>(&copy), address, size_t(length));
     copy.ss_len = uint8_t(length);
     ended_reading = ended_writing = false;
+    lost = 0;
     const int error = ask(request_connect, nullptr, &copy);
     return error ? -error : connecting() ? -error_in_progress : 0;
 }
@@ -288,7 +289,7 @@ void DomainSocket::dropEmptyRecord() { // a datagram without data
 }
 
 int DomainSocket::receive(void* buffer, int size, int flags, Received* from) {
-    if (received.records.empty()) return ended_reading ? -takeError() : -error_would_block;
+    if (received.records.empty()) return ended_reading ? endOfData() : -error_would_block;
     const SocketBuffer::Record& record = received.records.front();
     const int length = packetLength(record.data);
     const int count = packetCopyOut(record.data, 0, buffer, size);
@@ -303,7 +304,7 @@ int DomainSocket::receive(void* buffer, int size, int flags, Received* from) {
 
 Packet* DomainSocket::receivePacket(int* length, int flags) {
     if (received.records.empty() || flags & message_peek) {
-        *length = received.records.empty() ? (ended_reading ? -takeError() : -error_would_block)
+        *length = received.records.empty() ? (ended_reading ? endOfData() : -error_would_block)
                                            : -error_not_supported;
         return nullptr;
     }

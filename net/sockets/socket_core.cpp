@@ -162,9 +162,16 @@ int Socket::takeError() {
     return std::exchange(error_, 0);
 }
 
-void Socket::fail(int error) {
+void Socket::fail(int error, bool had_all) {
     error_ = error;
+    if (!had_all) lost = error;
     wake();
+}
+
+// Also when somebody who sent has taken the error: half a job would pass for a whole one.
+int Socket::endOfData() {
+    takeError();
+    return -lost;
 }
 
 void Socket::wake() {

@@ -64,8 +64,10 @@ public:
     // what is left.
     virtual void close() = 0;
 
-    int takeError(); // the error that came in since the last call, or 0
-    void fail(int error);
+    int takeError();                            // the error that came in since the last call, or 0
+    void fail(int error, bool had_all = false); // `had_all`: the other side had ended before
+    // What reading says when nothing is left and no more will come: 0, or the error by which something is missing
+    int endOfData();
     // Something changed: whoever waits looks again.
     void wake();
     void wakeReaders();

@@ -291,11 +291,10 @@ void TcpSocket::onError(void* argument, err_t error) {
     if (socket->listener_ && !had_all)
         return std::exchange(socket->listener_, nullptr)->forget(socket); // which ends it
     if (error == ERR_CLSD) return socket->wake();                         // in good order
-    const int reason = error != ERR_RST ? error_timed_out
-                       : was_connecting ? error_connection_refused
-                                        : error_connection_reset;
-    if (!had_all) socket->lost = reason;
-    socket->fail(reason);
+    socket->fail(error != ERR_RST ? error_timed_out
+                 : was_connecting ? error_connection_refused
+                                  : error_connection_reset,
+                 had_all);
 }
 
 // -------------------------------------------------------------------------------------------------------- data
@@ -378,7 +377,7 @@ void TcpSocket::giveBack(int length) {
 int TcpSocket::receive(void* buffer, int size, int flags, Received* received) {
     if (listener_pcb_) return -error_not_connected;
     if (waiting_ == 0) {
-        if (ended_reading) return takeError(), -lost;
+        if (ended_reading) return endOfData();
         return pcb_ && pcb_->state >= SYN_SENT ? -error_would_block : -error_not_connected;
     }
     if (size == 0) return 0;
