@@ -10,6 +10,8 @@
 #include "platform/task.h"
 #include "printerlink/print_job.h"
 #include "printsvc/print_statistics.h"
+#include "settings/addresses.h"
+#include "settings/ipv6.h"
 #include "settings/printing.h"
 
 #include <cstring>
@@ -73,6 +75,10 @@ bool PrintClient::isAt(const sockaddr_storage& address) const {
     const auto& ours = reinterpret_cast<const sockaddr_in6&>(address_);
     return std::memcmp(ours.sin6_addr, reinterpret_cast<const sockaddr_in6&>(address).sin6_addr,
                        sizeof ours.sin6_addr) == 0;
+}
+
+bool PrintClient::hasNetwork() const {
+    return ipv4() ? loamKeyTcpConfigTCPIPState.get() : loamKeyTcpConfigTCPIPv6State.get();
 }
 
 bool PrintClient::admit(const sockaddr_storage& address) {

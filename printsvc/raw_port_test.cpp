@@ -4,6 +4,7 @@
 #include "printsvc/print_statistics.h"
 #include "printsvc/test_client.h"
 #include "printsvc/test_service.h"
+#include "settings/ipv6.h"
 #include "settings/printing.h"
 #include "settings/system.h"
 #include "settings/tcp_ip.h"
@@ -186,6 +187,24 @@ TEST_F(RawPort, KeepsTheConnectionWhileThePrinterWorks) {
     EXPECT_FALSE(client.wasReset());
     EXPECT_TRUE(finished(3));
     EXPECT_EQ(jobs(), Jobs(3, "a page"));
+
+    // Nor has he when the device gets another address, which cuts him off. The service goes on over IPv6.
+    dmSetUint32(loamKeyTcpConfigTCPIPv6State, 1);
+    dmSetUint32(key_raw_port_enabled, 1);
+    printer_->command("hold data");
+    seconds(1);
+    TestClient there;
+    there.send("a page");
+    there.end();
+    seconds(1);
+    EXPECT_FALSE(there.ended());
+    dmSetUint32(loamKeyTcpConfigTCPIPState, 0);
+    seconds(1);
+    EXPECT_TRUE(there.ended());
+    there.answer();
+    EXPECT_FALSE(there.wasReset());
+    printer_->command("release");
+    EXPECT_TRUE(finished(4));
 }
 
 // Also when his turn is still to come. Who has not sent all hears that he was not served.
