@@ -13,6 +13,7 @@
 #include "settings/addresses.h"
 #include "settings/ipv6.h"
 #include "settings/printing.h"
+#include "settings/system.h"
 
 #include <cstring>
 #include <utility>
@@ -38,6 +39,10 @@ void prepareForJob(int connection) {
 
 bool printerWaitsForSomebody() {
     return dmGetUint32D(key_printer_needs_intervention, 0) || dmGetUint32D(key_printer_warms_up, 0);
+}
+
+bool printerMayForget() {
+    return dmGetUint32D(key_shutdown_applications, 0) && printerWaitsForSomebody();
 }
 
 uint64_t idleEnd(uint64_t since) {

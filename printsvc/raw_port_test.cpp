@@ -188,22 +188,28 @@ TEST_F(RawPort, KeepsTheConnectionWhileThePrinterWorks) {
     EXPECT_TRUE(finished(3));
     EXPECT_EQ(jobs(), Jobs(3, "a page"));
 
-    // Nor has he when the device gets another address, which cuts him off. The service goes on over IPv6.
+    // Nor has he when the device gets another address, which cuts him off; but he has when the device is switched off without paper.
+    // The service goes on over IPv6.
     dmSetUint32(loamKeyTcpConfigTCPIPv6State, 1);
     dmSetUint32(key_raw_port_enabled, 1);
-    printer_->command("hold data");
-    seconds(1);
-    TestClient there;
-    there.send("a page");
-    there.end();
-    seconds(1);
-    EXPECT_FALSE(there.ended());
-    dmSetUint32(loamKeyTcpConfigTCPIPState, 0);
-    seconds(1);
-    EXPECT_TRUE(there.ended());
-    there.answer();
-    EXPECT_FALSE(there.wasReset());
-    printer_->command("release");
+    dmKeepUint32(key_shutdown_applications, 0);
+    printer_->command("paper out");
+    for (const bool is_switched_off : {false, true}) {
+        dmSetUint32(key_shutdown_applications, is_switched_off);
+        seconds(1);
+        TestClient there;
+        there.send("a page");
+        there.end();
+        seconds(1);
+        EXPECT_FALSE(there.ended());
+        dmSetUint32(loamKeyTcpConfigTCPIPState, 0);
+        seconds(1);
+        EXPECT_TRUE(there.ended());
+        there.answer();
+        EXPECT_EQ(there.wasReset(), is_switched_off);
+        dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
+    }
+    printer_->command("paper in");
     EXPECT_TRUE(finished(4));
 }
 

@@ -9,7 +9,6 @@
 #include "printsvc/print_client.h"
 #include "settings/printer.h"
 #include "settings/printing.h"
-#include "settings/system.h"
 
 #include <array>
 #include <utility>
@@ -24,11 +23,6 @@ constexpr SettingFacts settings[] = {{.key = key_ipp_connections, .initial = 1, 
 
 uint32_t packageState() {
     return isPrintCapable() ? 1 : 2;
-}
-
-// Switched off while it waits for paper, it prints nothing more.
-bool printerMayForget() {
-    return dmGetUint32D(key_shutdown_applications, 0) && printerWaitsForSomebody();
 }
 
 // A request from its first byte to its answer.
