@@ -10,6 +10,8 @@
 namespace vireo {
 
 const char* ewaURLHook(http::EwsContext* context, const char* url);
+// A form was posted without encryption, which pages need by now: what it is answered. Null: it may be taken.
+const char* answerLostToHttps(http::EwsContext* context, const char* page);
 const char* hideOwnPages(http::EwsContext* context, const char* url); // behind all other hooks
 int ewaAuthCheckBasic(http::EwsContext* context, const char* realm, const char* user, const char* password);
 void followPassword(); // the realm is open while there is none

@@ -89,6 +89,7 @@ void tellBusy(EwsContext* context) {
               ztwebGetNlsStr(context, text_web_try_again));
 }
 const char* answerBusy(EwsContext* context, const char* next) {
+    if (const char* answer = firstAnswer(context)) return answer; // which it is just applying
     tellBusy(context);
     return answerResult(context, next);
 }

@@ -2,6 +2,7 @@
 
 #include "kits/http/archive.h"
 #include "platform/task.h"
+#include "web/access.h"
 #include "web/connection.h"
 #include "web/setting_fields.h"
 #include "web/wizard.h"
@@ -41,16 +42,9 @@ size_t clickOf(EwsContext* context) {
     return std::hash<std::string>()(all);
 }
 
-const char* firstAnswer(EwsContext* context) {
-    std::erase_if(answers, [](const Answer& each) { return hasCome(each.ends_at); });
-    PageState& state = stateOf(context);
-    const auto first = std::ranges::find(answers, state.click, &Answer::click);
-    if (first == answers.end()) return nullptr;
-    if (!first->wizard.empty() && !continueWizard(context, first->wizard.c_str())) return nullptr;
-    state.next = first->next;
-    state.results = first->results;
-    state.typed = first->typed;
-    return ofRequest(context, first->page);
+bool isStep(EwsContext* context) {
+    const char* wizard = ewsPostedHidden(context, "Hide");
+    return wizard && *wizard;
 }
 
 void noteAnswer(EwsContext* context, const char* page) {
@@ -62,6 +56,19 @@ void noteAnswer(EwsContext* context, const char* page) {
 }
 
 } // namespace
+
+const char* firstAnswer(EwsContext* context) {
+    std::erase_if(answers, [](const Answer& each) { return hasCome(each.ends_at); });
+    PageState& state = stateOf(context);
+    const auto first = std::ranges::find(answers, state.click, &Answer::click);
+    if (first == answers.end()) return nullptr;
+    if (!isStep(context) && first->click != answers.back().click) return nullptr; // others were at it since
+    if (!first->wizard.empty() && !continueWizard(context, first->wizard.c_str())) return nullptr;
+    state.next = first->next;
+    state.results = first->results;
+    state.typed = first->typed;
+    return ofRequest(context, first->page);
+}
 
 bool warnsFirst(EwsContext* context, std::string heading, int how_to_go_on) {
     const char* warned = ewsPostedHidden(context, "Warned");
@@ -94,9 +101,11 @@ std::map<std::string, std::string> formFields(EwsContext* context) {
 
 const char* formPosted(EwsContext* context, const char* page) {
     stateOf(context).click = clickOf(context);
-    if (const char* answer = firstAnswer(context)) return answer;
+    if (const char* answer = isStep(context) ? firstAnswer(context) : nullptr) return answer;
     if (const char* answer = answerLostStep(context, page)) return answer;
+    if (const char* answer = answerLostToHttps(context, page)) return answer;
     if (ewsKeepUntouched(context, makesSomethingNew(page))) return nullptr;
+    if (const char* answer = firstAnswer(context)) return answer; // he has changed it himself
     tellOutdated(context);
     return ofRequest(context, page);
 }

@@ -2,7 +2,7 @@
 
 // What holds for every form, whatever its page does. A page may be old when it is sent, and people click twice:
 //
-// - A second click gets the first one's answer.
+// - A second click gets the first one's answer: it would be refused for what the first has done, or go one step too far.
 // - A page changes what its reader has touched. Rows that others have changed since he saw them stay as they are.
 // - Only the page that shows a warning confirms it.
 // - A wizard's step counts as long as that wizard is under way (web/wizard.h).
@@ -22,6 +22,10 @@ bool warnsFirst(http::EwsContext* context, std::string heading, int how_to_go_on
 
 // Whether the reader has changed this control, or any in its rows. A program that leaves the hidden fields out means all.
 bool isTouched(http::EwsContext* context, const char* control);
+
+// What the first click on this page was answered, or null: then it is the first. Values are set a second time before anybody asks,
+// since others may have set them in between.
+const char* firstAnswer(http::EwsContext* context);
 
 // On the form's page: others have changed meanwhile what it shows, so nothing was taken.
 void tellOutdated(http::EwsContext* context);
