@@ -76,8 +76,10 @@ int deviceServices() {
     return static_cast<int>(offeredServices(false).size());
 }
 static std::string nameOfRow(EwsContext* context, bool own) {
-    const std::vector<PmService> services = offeredServices(own);
+    static std::vector<PmService> lists[2]; // made for the first row: there may be hundreds
+    std::vector<PmService>& services = lists[own];
     const auto row = static_cast<size_t>(ewsContextRepetition(context) - 1);
+    if (row == 0) services = offeredServices(own);
     return row < services.size() ? serviceText(context, services[row]) : "";
 }
 std::string ownServiceName(EwsContext* context) {
