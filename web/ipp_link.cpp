@@ -137,6 +137,8 @@ int writeBody(EwsContext* context, intptr_t channel, const uint8_t* data, uint32
 intptr_t beginAnswer(EwsContext* context, void*, const FileParameters* parameters) {
     const auto channel = static_cast<int>(parameters->word);
     if (!has(context, channel)) return 0;
+    // Until he comes again, his connection may have made room for others; CUPS would not notice, and stop its queue.
+    if (ipp::saysBusy(channel)) ewsContextEndConnection(context);
     if (ipp::hasAnswer(channel)) { // with its length, old clients keep their connection, too
         ewsContextSetFile(context, files,
                           {.word = channel, .type = ipp_type, .length = ipp::answerLength(channel)});

@@ -1,8 +1,10 @@
 #include "printsvc/ipp/link.h"
 
+#include "platform/bytes.h"
 #include "platform/io.h"
 #include "platform/pipe.h"
 #include "platform/task.h"
+#include "printsvc/ipp/request.h"
 
 #include <algorithm>
 #include <cstring>
@@ -81,6 +83,12 @@ bool hasAnswer(int number) {
 
 bool hasJob(int number) {
     return channelOf(number).has_job;
+}
+
+bool saysBusy(int number) {
+    const std::string& answer = channelOf(number).answer;
+    constexpr size_t status_at = 2;
+    return answer.size() >= status_at + 2 && loadBig16(&answer[status_at]) == busy;
 }
 
 int64_t answerLength(int number) {

@@ -40,7 +40,8 @@ int putBody(int number, const void* data, size_t length); // bytes taken; 0: not
 bool hasRoom(int number);                                 // for more of the body
 void endBody(int number);
 bool hasAnswer(int number);
-bool hasJob(int number); // the request has begun to print
+bool hasJob(int number);   // the request has begun to print
+bool saysBusy(int number); // the answer: its client comes again later
 int64_t answerLength(int number);
 int takeAnswer(int number, void* buffer, size_t size); // 0 at the end
 void closeChannel(int number);                         // also in the middle
