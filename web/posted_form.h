@@ -2,7 +2,7 @@
 
 // What holds for every form, whatever its page does. A page may be old when it is sent, and people click twice:
 //
-// - A second click gets the first one's answer: it would be refused for what the first has done, or go one step too far.
+// - A second click gets the first one's answer. Else it might be refused for what the first has done, or go one step too far.
 // - A page changes what its reader has touched. Rows that others have changed since he saw them stay as they are.
 // - Only the page that shows a warning confirms it.
 // - A wizard's step counts as long as that wizard is under way (web/wizard.h).
@@ -20,7 +20,8 @@ namespace vireo {
 // Before something that the reader may not want. True: the form's page is to come back as it was typed, now with this warning.
 bool warnsFirst(http::EwsContext* context, std::string heading, int how_to_go_on);
 
-// Whether the reader has changed this control, or any in its rows. A program that leaves the hidden fields out means all.
+// Whether the reader has changed this control, or any in its rows. A program that leaves out the hidden fields means all that it sends;
+// of boxes also those that it does not.
 bool isTouched(http::EwsContext* context, const char* control);
 
 // What the first click on this page was answered, or null: then it is the first. Values are set a second time before anybody asks,

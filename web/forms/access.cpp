@@ -120,7 +120,7 @@ static const char* passAccessStep(EwsContext* context, const aclForm& form) {
     if (const auto answer = leaveStep(form, access_page)) return *answer;
     const std::vector<AccessEntry> hosts = typedHosts(context, form);
     if (hasRefusals(context)) return access_page;
-    if (isTouched(context, "ip.1")) {
+    if (isTouched(context, "en.1")) {
         choices.hosts = hosts;
         choices.hosts_before = storedHosts();
     }
