@@ -54,6 +54,7 @@ private:
     void receive();
     void sendToClient();
     void finishWhenDone();
+    void takeLeave();
     void sendAway(Waiting& client, const char* reason);
     void sendWaitingAway(const char* reason);
     void abort(const char* reason); // breaks the job and the connection off

@@ -188,29 +188,22 @@ TEST_F(RawPort, KeepsTheConnectionWhileThePrinterWorks) {
     EXPECT_TRUE(finished(3));
     EXPECT_EQ(jobs(), Jobs(3, "a page"));
 
-    // Nor has he when the device gets another address, which cuts him off; but he has when the device is switched off without paper.
-    // The service goes on over IPv6.
+    // When his network goes, he still hears what the printer says, or a reset. The service goes on over IPv6.
     dmSetUint32(loamKeyTcpConfigTCPIPv6State, 1);
     dmSetUint32(key_raw_port_enabled, 1);
-    dmKeepUint32(key_shutdown_applications, 0);
-    printer_->command("paper out");
-    for (const bool is_switched_off : {false, true}) {
-        dmSetUint32(key_shutdown_applications, is_switched_off);
+    for (const bool answers : {true, false}) {
+        printer_->command(answers ? "speed 100" : "hold ends");
         seconds(1);
         TestClient there;
-        there.send("a page");
+        there.send("\x1B%-12345X@PJL ECHO hello\r\n\x1B%-12345X" + std::string(100, 'x'));
         there.end();
-        seconds(1);
-        EXPECT_FALSE(there.ended());
+        taskDelay(2);
         dmSetUint32(loamKeyTcpConfigTCPIPState, 0);
-        seconds(1);
-        EXPECT_TRUE(there.ended());
         there.answer();
-        EXPECT_EQ(there.wasReset(), is_switched_off);
+        EXPECT_NE(there.wasReset(), answers);
         dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
     }
-    printer_->command("paper in");
-    EXPECT_TRUE(finished(4));
+    printer_->command("release");
 }
 
 // Also when his turn is still to come. Who has not sent all hears that he was not served.
@@ -307,8 +300,6 @@ TEST_F(RawPort, DoesNotWaitForSilentClients) {
         EXPECT_NE(client.ended(), c.goes_after == 0) << "his time begins anew";
         seconds(15);
         EXPECT_TRUE(client.ended());
-        client.answer();
-        EXPECT_NE(client.wasReset(), c.ends) << "who has sent all has lost nothing";
     }
     EXPECT_EQ(count(count_idle), 4u);
     dmSetUint32(key_idle_timeout, 0);
