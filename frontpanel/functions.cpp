@@ -142,7 +142,8 @@ void readManualIpv6Switch(MenuContext&, const MenuRow&, MenuValue& value) {
 }
 int switchManualIpv6(MenuContext&, const MenuRow&, const MenuValue& value) {
     qvIPv6AddrInfo_t record;
-    if (!manualRecord(&record) || bool(record.state) == bool(value.word)) return 0;
+    if (!manualRecord(&record)) return value.word ? -1 : 0; // there is no address to switch on
+    if (bool(record.state) == bool(value.word)) return 0;
     record.state = value.word != 0;
     return dmSetStruct(key_ipv6_address_request, &record, sizeof record);
 }

@@ -52,6 +52,7 @@ void reply(PanelPacket& packet, std::string_view text, uint16_t flags = 0) {
 } // namespace
 
 void PrinterRequests::closeSessions() {
+    small_is_lost_ |= small_ && small_->hasChanges();
     flex_.reset();
     small_.reset();
 }
@@ -108,13 +109,17 @@ void PrinterRequests::answerSmall(PanelPacket& packet, std::string_view request)
     const int operation = packet.header.sub_operation;
     if (operation == title) return reply(packet, nlsGetString(text_menu_title, language_printer));
     if (operation == save) {
-        const bool saved = !small_ || small_->commit();
+        const bool saved = small_ ? small_->commit() : !small_is_lost_;
+        small_is_lost_ = false;
         small_.reset();
         return saved ? confirm(packet) : refuse(packet);
     }
     const bool speaks_menu = packet.header.kind != 0 && packet.header.action >= least_columns;
     if (operation > set || !speaks_menu) return refuse(packet);
-    if (!small_) small_ = std::make_unique<StandardMenu>(small_menu_);
+    if (!small_) { // the panel shows its first element again
+        small_ = std::make_unique<StandardMenu>(small_menu_);
+        small_is_lost_ = false;
+    }
     const MenuResponse response = operation == set      ? small_->set(request)
                                   : operation == report ? small_->command(MenuCmd::report)
                                                         : small_->command(commands[operation]);

@@ -37,6 +37,7 @@ private:
     const StandardMenuFacts& small_menu_;
     std::unique_ptr<FlexMenuSession> flex_;
     std::unique_ptr<StandardMenu> small_;
+    bool small_is_lost_ = false; // with its changes, and the panel does not know yet
     uint32_t first_line_ = 1, last_page_ = 0, shown_page_ = 0; // of the configuration page
 };
 

@@ -53,6 +53,7 @@ public:
 
     MenuResponse command(MenuCmd command);
     MenuResponse set(std::string_view request); // "value=42", "index=1", "format=yes"
+    bool hasChanges() const;                    // to save
     bool commit();                              // false when the changes were refused
 
 private:
