@@ -4,6 +4,7 @@
 #include "datastore/dm.h"
 #include "datastore/nm.h"
 #include "datastore/setting_facts.h"
+#include "datastore/waiter.h"
 #include "diagnostics/settings.h"
 #include "frontpanel/loopback_server.h"
 #include "frontpanel/printer_requests.h"
@@ -272,6 +273,32 @@ TEST_F(FrontPanel, WaitsForWhoeverWritesAndIsToldWhenHeGoesOn) {
     EXPECT_EQ(ask(set, timeout + ", value=5").flags & 8, 0);
     EXPECT_EQ(ask(save).flags & 8, 0);
     EXPECT_EQ(key_idle_timeout.get(), 5u);
+}
+
+// Services stop before a new address is written.
+TEST_F(FrontPanel, ShowsWhatWasSavedAMomentAgo) {
+    const Waiter system_manager{loamKeyTransMgrReConfigSession};
+    static constexpr tmManagerRegistration_t stops_services{
+        .sessionEvent = [](TmSession session, uint32_t, int*) { tmSetReConfig(session, 2, 4, 2); },
+        .eventMask = tm_session_commits};
+    tmRegisterManager(2, &stops_services);
+    ConfigSession session(source_web | session_read_write);
+    session.set(key_idle_timeout, 42u);
+    int result;
+    EXPECT_EQ(session.commit(&result), 0);
+    EXPECT_EQ(result, tm_reconfiguring);
+    taskSpawn("manager", 50, 0, 0, [] {
+        taskDelay(sysClkRateGet());
+        const TmSession committed = dmGetUint32D(loamKeyTransMgrReConfigSession, 0);
+        tmSaveSessionObjects(committed, nullptr);
+        tmAbort(committed);
+    });
+    ask(open);
+    openPage("TCP/IP");
+    Answer row = ask(first);
+    while (row.text.find("Idle Timeout") == std::string::npos)
+        row = ask(next);
+    EXPECT_THAT(row.text, HasSubstr("value=42"));
 }
 
 TEST_F(FrontPanel, SmallOnesShowNothingCut) {
