@@ -45,7 +45,7 @@ class PrintJob {
 public:
     PrintJob() = default;
     ~PrintJob() { breakOff(); }
-    PrintJob(const PrintJob&) = delete;
+    PrintJob(PrintJob&& other); // takes its job over, and leaves it closed
 
     // False when the printer takes no jobs. With `flushes` it gets each piece at once. When others print on the channel, the job
     // waits in line: it takes a first piece, and the next one when its turn has come. Before that piece it keeps nobody waiting.
@@ -82,6 +82,8 @@ public:
     bool serve(const Waiter& waiter); // false: the printer has broken the job off
 
 private:
+    PrintJob(const PrintJob&) = default;
+
     struct Piece {
         ZbufId chain;
         int length;

@@ -7,6 +7,8 @@
 #include "printerlink/print_job.h"
 #include "settings/netware.h"
 
+#include <list>
+
 namespace vireo {
 
 struct NetwareRecord { // as the card keeps it over a restart
@@ -60,16 +62,16 @@ protected:
     virtual void stop() = 0;
     virtual void onChange(const Notification&) {} // of what is followed
     virtual bool runs() const { return position_ == service_runs; }
-    virtual void rest() { wait(); } // once, while it is switched off
-    void wait();                    // for `changes_`
-    void waitWith(PrintJob& job);   // the last one of somebody who has left
+    void wait();                     // for `changes_`
+    void finishWhole(PrintJob& job); // takes it over when it is, and prints it whether the service runs or not
 
     Waiter changes_;
     SwitchPosition position_ = service_ends;
 
 private:
     const ServiceSwitch switch_;
-    bool is_told_ = false; // and has not answered
+    std::list<PrintJob> last_jobs_; // of those who have left
+    bool is_told_ = false;          // and has not answered
 };
 int startService(const char* task, SwitchedService* service); // 0 or -1
 
