@@ -226,7 +226,7 @@ class Spx:
         self.wire, self.to = wire, to
         Spx.next_number += 1
         self.number = listen or Spx.next_number
-        self.id, self.peer_id = self.number, 0xFFFF
+        self.id, self.peer_id = self.number if to else Spx.next_number, 0xFFFF
         self.first = self.expected = 0  # sequence numbers
         self.allowed = -1  # the last one that the card takes
         self.queue, self.on_way = [], 0
@@ -281,13 +281,15 @@ class Spx:
         if packet_type != 5 or self.has_ended:
             return
         control, datastream, own, theirs, sequence, acknowledge, allocation = struct.unpack(">BBHHHHH", data[:12])
-        self.to = self.to or source
-        if theirs not in (self.id, 0xFFFF) or source[1] != self.to[1]:
+        if theirs not in (self.id, 0xFFFF) or self.to and source[1] != self.to[1]:
             return
-        if not self.is_open and not control & self.SYSTEM:
-            return  # for somebody who had this number before
-        if theirs == self.id and own and self.peer_id == 0xFFFF or theirs == 0xFFFF:
+        if not self.is_open:
+            if not control & self.SYSTEM:
+                return  # for somebody who had this number before
             self.to, self.peer_id, self.is_open = source, own, True
+        elif own != self.peer_id:
+            self.has_ended = True  # the card has begun anew, and goes on calling until somebody listens again
+            return
         self.heard = time.monotonic()
         answered = (acknowledge - self.first) & 0xFFFF
         if answered <= self.on_way:
