@@ -159,6 +159,34 @@ TEST_F(SpxTest, PacketsArriveWholeOnceAndInOrder) {
     }
 }
 
+// Else a print server takes a job for printed that it sent while the card was leaving.
+TEST_F(IpxTest, WhoHasHungUpConfirmsNoMoreData) {
+    constexpr uint16_t number = 0x400C, anybody = 0xFFFF;
+    send(ipx_ethernet_ii, packet(ipx_socket_diagnostics, {1}));
+    const int listener = socket(family_ipx, socket_sequenced, 5);
+    const sockaddr_nw here{.snw_socket = swap16(number)};
+    ASSERT_EQ(bind(listener, &here), 0);
+    ASSERT_EQ(listen(listener, 1), 0);
+    const auto answer = [&](uint8_t control, uint8_t datastream, uint16_t to, uint8_t sequence) {
+        while (!peer.receive(1).empty()) {
+        }
+        Bytes say =
+            packet(number, {control, datastream, 0, 7, uint8_t(to >> 8), uint8_t(to), 0, sequence, 0, 0, 0, 9});
+        say[5] = ipx_spx;
+        send(ipx_ethernet_ii, say);
+        SpxHeader header;
+        const Bytes frame = peer.receive(100);
+        if (frame.size() >= 44 + sizeof header) std::memcpy(&header, &frame[44], sizeof header);
+        return header;
+    };
+    const uint16_t card = swap16(answer(spx_system | spx_wants_answer, 0, anybody, 0).source);
+    const int server = accept(listener, nullptr, nullptr);
+    EXPECT_EQ(swap16(answer(spx_end_of_message, 0, card, 0).acknowledge), 1);
+    close(server);
+    EXPECT_EQ(swap16(answer(spx_end_of_message, 0, card, 1).acknowledge), 1);
+    EXPECT_EQ(answer(0, spx_ends, card, 2).datastream, spx_end_confirmed);
+}
+
 TEST_F(SpxTest, ASilentPeerIsGivenUp) {
     const auto [client, server] = connection(0x400C);
     lost = 1; // everything

@@ -177,32 +177,31 @@ void takeAnswer(Connection& connection, const SpxHeader& header) {
     if (connection.socket) connection.socket->wakeWriters();
 }
 
+// After we have hung up there is no room for data: the other side must not take it for read.
 void takeData(Connection& connection, const SpxHeader& header, Packet* data) {
+    const bool ends = header.datastream >= spx_ends;
     const bool is_next = swap16(header.sequence) == connection.expected;
     ++counters.received;
     counters.repeated += isAfter(connection.expected, swap16(header.sequence));
     DomainSocket* const socket = connection.socket;
-    if (!is_next || (socket && header.datastream < spx_ends && socket->received.space() < packetLength(data))) {
+    const bool has_room = socket && socket->received.space() >= packetLength(data);
+    if (ends ? socket && !is_next : !is_next || !has_room) {
         m_freem(data);
         return acknowledge(connection); // it is repeated
     }
     ++connection.expected;
-    if (header.datastream >= spx_ends) {
+    if (ends) {
         m_freem(data);
         if (header.datastream == spx_ends)
             transmit(connection, nullptr, 0, spx_end_confirmed, uint16_t(connection.first + connection.on_way));
         return over(connection, 0);
     }
-    if (socket) {
-        if (connection.shows_headers) {
-            data = m_prepend(data, sizeof header);
-            if (data) packetCopyIn(data, 0, &header, sizeof header);
-        }
-        if (data) sbappendrecord(socket->received, data);
-        socket->wakeReaders();
-    } else {
-        m_freem(data);
+    if (connection.shows_headers) {
+        data = m_prepend(data, sizeof header);
+        if (data) packetCopyIn(data, 0, &header, sizeof header);
     }
+    if (data) sbappendrecord(socket->received, data);
+    socket->wakeReaders();
     acknowledge(connection);
 }
 
