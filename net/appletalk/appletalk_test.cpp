@@ -101,7 +101,7 @@ struct Router {
     Cable::Jack jack;
     AtalkNode node;
     Timer announcement;
-    bool is_on = true;
+    bool is_on = true, tells_zones = true;
 
     explicit Router(Cable& cable)
         : jack(cable, 1), node(cable.timers, jack), announcement(cable.timers, [this] { announce(); }) {
@@ -120,6 +120,7 @@ struct Router {
     void answer(const AtalkDatagram& packet) {
         AtalkReader reader(packet.data);
         if (packet.type == atalk_transactions) { // one zone for each question
+            if (!tells_zones) return;
             reader.take(6);
             const uint16_t start = reader.word();
             AtalkWriter answer;
@@ -171,9 +172,13 @@ TEST(AppleTalk, TheRouterGivesNetworkAndZone) {
     Host host(cable, 2);
     cable.run(10);
     Router router(cable);
+    router.tells_zones = false; // at first
     cable.run(60);
     EXPECT_EQ(host.node.address().network, 10);
     EXPECT_EQ(host.zones.zone(), "Office");
+    EXPECT_TRUE(host.list.empty());
+    router.tells_zones = true;
+    cable.run(130);
     EXPECT_EQ(host.list, (std::vector<std::string>{"Office", "Sales"}));
     host.zones.choose("Sales");
     cable.run(5);

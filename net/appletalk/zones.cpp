@@ -81,7 +81,7 @@ void AtalkZones::onPacket(const AtalkDatagram& packet) {
     zone_ = zone.empty() ? unknown_zone : zone;
     if (group[0] & 1) hearGroup(group);
     onSettled();
-    if (is_new) askForList();
+    if (is_new || list_.empty()) askForList();
 }
 
 // ------------------------------------------------------------------------------------------------------------ the list
@@ -103,7 +103,11 @@ void AtalkZones::askForMore() {
 }
 
 void AtalkZones::readList(std::span<const AtalkTransactions::Packet> answer) {
-    if (answer.empty()) return onList({});
+    if (answer.empty()) {
+        list_.clear();
+        retry_.start(long_retry_time); // then the router tells all anew
+        return onList({});
+    }
     const AtalkTransactions::UserBytes& user = answer[0].user;
     const bool is_last = user[0] != 0;
     const int count = user[2] << 8 | user[3];
