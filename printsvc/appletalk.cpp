@@ -132,8 +132,7 @@ void AppleTalkPrinting::onChange(const Notification& change) {
         key_appletalk_zones_running.set(1);
         return printers_[0]->listZones();
     }
-    if (is_known && change.key == key_appletalk_chosen_zone)
-        return printers_[change.index]->chooseZone(key_appletalk_chosen_zone.get(number));
+    if (is_known && change.key == key_appletalk_chosen_zone) return printers_[change.index]->followZone();
     if (!runs_ || !is_known) return;
     if (change.key == key_peripheral_type_1 || change.key == key_peripheral_type_2)
         return printers_[change.index]->followTypes();

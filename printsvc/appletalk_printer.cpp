@@ -68,7 +68,7 @@ AppleTalkPrinter::AppleTalkPrinter(AtalkPort& port, Timers& timers, const Card& 
     };
     zones_.onSettled = [this] { followNetwork(); };
     zones_.onList = [this](std::span<const std::string> zones) { showZones(zones); };
-    zones_.onChosen = [this](const std::string& zone) { key_appletalk_chosen_zone.set(zone, number_); };
+    zones_.onChosen = [this](const std::string& zone) { chooseZone(zone); };
     const uint8_t snmp =
         node_.open([&port](const AtalkDatagram& datagram) { port.deliver(datagram); }, atalk_snmp_socket);
     names_.add(snmp_type, snmp);
@@ -114,8 +114,12 @@ void AppleTalkPrinter::followNetwork() {
     if (needs_name_ && !names_.isSearching()) registerName();
 }
 
+void AppleTalkPrinter::followZone() {
+    const std::string zone = key_appletalk_chosen_zone.get(number_);
+    if (zone != zones_.zone()) chooseZone(zone); // else it is shown there
+}
+
 void AppleTalkPrinter::chooseZone(const std::string& zone) {
-    if (zone == zones_.zone()) return;
     key_appletalk_stored_zone.set(zone, number_);
     if (!runs_) return;
     zones_.choose(zone);

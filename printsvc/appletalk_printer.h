@@ -25,9 +25,9 @@ public:
     void listen(bool on); // takes jobs
     const std::string& name() const { return candidate_; }
 
-    void followName();                        // the printer has another one
-    void followTypes();                       // it is found as something else
-    void chooseZone(const std::string& zone); // while it is off, for the next start
+    void followName();  // the printer has another one
+    void followTypes(); // it is found as something else
+    void followZone();  // while it is off, for the next start
     void listZones() { zones_.askForList(); }
 
     AtalkNode& node() { return node_; }
@@ -48,6 +48,7 @@ private:
     void registered();
     void confirmName();
     void followNetwork();
+    void chooseZone(const std::string& zone);
     void showZones(std::span<const std::string> zones) const;
     bool printerKnowsEnds() const; // of file, that is: it answers them
     bool hasAnswer() const;
