@@ -39,7 +39,8 @@ constexpr SettingFacts settings[] = {
 
 constexpr UsedPorts port{
     .name = "SLP", .own = {slp_port}, .protocol = pm_udp, .category = pm_discovery_service};
-constexpr Key followed[] = {key_ipv4_multicast, key_ttl_slp, key_host_name, key_slp_keep_alive};
+constexpr Key followed[] = {key_ipv4_multicast, key_ttl_slp, key_host_name, key_slp_keep_alive,
+                            key_interface_state};
 constexpr ServiceFacts facts{.ports = port, .ipv4_id = 0x900, .enabled = key_slp_enabled, .follows = followed};
 
 std::string macDigits(Key key) {
@@ -168,7 +169,9 @@ void SlpService::onChange(const Notification& change) {
     if (socket_ < 0) return;
     if (change.key == key_ttl_slp)
         setsockopt(socket_, ip_option::level, ip_option::multicast_time_to_live, key_ttl_slp.get());
-    if (change.key == key_host_name) host_change_.setAfter(randomBelow(2) * second);
+    // Nobody heard what was said while the cable was out.
+    const bool is_back = change.key == key_interface_state && change.value == interface_up;
+    if (change.key == key_host_name || is_back) host_change_.setAfter(randomBelow(2) * second);
     if (change.key == key_slp_keep_alive) slpCheckKeepAliveTimer();
 }
 

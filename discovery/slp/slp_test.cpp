@@ -1,6 +1,7 @@
 #include "discovery/slp/slp.h"
 
 #include "platform/bytes.h"
+#include "tests/support/network/server_lan.h"
 
 #include <gtest/gtest.h>
 
@@ -29,6 +30,19 @@ TEST(Slp, RepliesFitIntoOneDatagram) {
     EXPECT_TRUE(slpReply(1, facts).ends_with("(x-qv-p1=0)"));
     facts.host = std::string(1400, 'h');
     EXPECT_EQ(slpReply(1, facts), "");
+}
+
+TEST_F(ServerLan, SlpSaysTheNewNameOnceTheCableIsBack) {
+    vireo_slpinit();
+    ASSERT_EQ(vireo_slpactv(), 0);
+    EXPECT_TRUE(heard(600).back().data.find("(x-qv-hn=first)") != std::string::npos);
+    plugCable(false);
+    key_host_name.set("second");
+    EXPECT_TRUE(heard(60).empty());
+    plugCable(true);
+    const auto announced = heard(2);
+    ASSERT_EQ(announced.size(), 1u);
+    EXPECT_TRUE(announced[0].data.find("(x-qv-hn=second)") != std::string::npos);
 }
 
 } // namespace

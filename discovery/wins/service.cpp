@@ -43,8 +43,8 @@ constexpr SettingFacts settings[] = {
 };
 
 constexpr UsedPorts port{.name = "WINS", .own = {wins_port}, .protocol = pm_udp, .category = pm_name_service};
-constexpr Key followed[] = {key_host_name, key_wins_registration, key_primary_wins, key_dhcp_state,
-                            key_interface_state};
+constexpr Key followed[] = {key_host_name,      key_wins_registration, key_primary_wins,
+                            key_secondary_wins, key_dhcp_state,        key_interface_state};
 constexpr ServiceFacts facts{.ports = port, .ipv4_id = 0x600, .enabled = key_wins_port, .follows = followed};
 
 class WinsService final : public NetworkService {
@@ -271,6 +271,9 @@ void WinsService::serve(const Waiter& waiter) {
 void WinsService::onChange(const Notification& change) {
     if (socket_ < 0) return;
     switch (change.key) {
+    case key_secondary_wins:
+        if (!uses_secondary_) return;
+        [[fallthrough]]; // who had the name is not asked any more
     case key_primary_wins:
         uses_secondary_ = false;
         return beginRegistration();

@@ -4,6 +4,7 @@
 #include "datastore/tm.h"
 #include "platform/bytes.h"
 #include "settings/names.h"
+#include "tests/support/network/server_lan.h"
 
 #include <gtest/gtest.h>
 
@@ -73,6 +74,27 @@ TEST(Wins, ShortMessagesAreDropped) {
         EXPECT_FALSE(read(answer.substr(0, length))) << length;
     answer[3] = static_cast<char>(0x86); // refused: nothing else counts
     EXPECT_TRUE(read(answer.substr(0, 12)));
+}
+
+TEST_F(ServerLan, WinsGoesBackToTheFirstServerWhenTheSecondIsTakenAway) {
+    const uint32_t first = ipv4(10, 1, 2, 11), second = ipv4(10, 1, 2, 12);
+    answer = [&](const Datagram& request) {
+        if (request.to != second) return std::string();
+        std::string reply = winsFound(loadBig16(request.data.data()),
+                                      {.name = convertName("first"), .address = test_address}, 1200);
+        storeBig16(reply.data() + 2, 0x8000 | wins_registration_answer);
+        return reply;
+    };
+    vireo_winsinit();
+    key_primary_wins.set(first);
+    key_secondary_wins.set(second);
+    ASSERT_EQ(vireo_winsactv(), 0);
+    EXPECT_EQ(heard(10).back().to, second);
+    EXPECT_EQ(heard(600).back().to, second) << "it is refreshed there";
+    key_secondary_wins.set(0);
+    const auto requests = heard(1);
+    ASSERT_FALSE(requests.empty());
+    EXPECT_EQ(requests.front().to, first);
 }
 
 } // namespace
