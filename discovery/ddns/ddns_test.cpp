@@ -1,6 +1,8 @@
 #include "discovery/ddns/ddns.h"
 
 #include "platform/bytes.h"
+#include "settings/dhcp.h"
+#include "tests/support/network/server_lan.h"
 
 #include <gtest/gtest.h>
 
@@ -35,6 +37,33 @@ TEST(Ddns, TheLongestNamesFit) {
     EXPECT_LE(update.size(), 512u);
     const size_t name = 1 + host.size() + domain.size() + 1;
     EXPECT_EQ(loadBig16(update.data() + update.size() - name - 2), name);
+}
+
+TEST_F(ServerLan, DnsHearsOfANewNameOnceTheCableIsBack) {
+    answer = [](const Datagram& update) {
+        std::string reply = update.data.substr(0, 12);
+        reply[2] = static_cast<char>(0xA8);
+        return reply;
+    };
+    const DdnsEntry first{.host = "first", .domain = "example.com", .address = test_address, .mask = test_mask};
+    DdnsEntry second = first;
+    second.host = "second";
+    const auto text = [](const Datagram& update) { return update.data.substr(2); }; // all but its number
+    key_domain_name.set(first.domain);
+    key_primary_dns.set(ipv4(10, 1, 2, 21));
+    key_ddns_update.set(true);
+    ASSERT_EQ(AppDdnsStart(), 0);
+    EXPECT_EQ(heard(60).size(), 2u) << "name and address";
+
+    plugCable(false);
+    key_host_name.set(second.host);
+    EXPECT_TRUE(heard(600).empty());
+    plugCable(true);
+    const auto updates = heard(60);
+    ASSERT_EQ(updates.size(), 3u);
+    EXPECT_EQ(text(updates[0]), ddnsNameUpdate(0, first, DdnsChange::take_out).substr(2));
+    EXPECT_EQ(text(updates[1]), ddnsNameUpdate(0, second).substr(2));
+    EXPECT_EQ(text(updates[2]), ddnsAddressUpdate(0, second).substr(2));
 }
 
 } // namespace
