@@ -39,8 +39,8 @@ public:
     void tcpSyslogExit();
 
     // After a start, and after the network was down, the server is told once how the device and its printers are, and what it
-    // missed; the first time also that languages are missing. Nothing happens when none of it is owed, or the network is
-    // still down.
+    // missed; the first time also that languages are missing. Nothing happens when none of it is owed, the network is still
+    // down, or its address is a fall-back that does not lead to the server.
     void tcpSyslogMakeupForMissedMessages();
     void oweMakeup(bool owed) { bSyslogMakeup_ = owed; }
 
@@ -56,7 +56,7 @@ private:
     int tcpSyslogUDP(uint32_t server, const std::string& line);
     int send(const SyslogSettings& settings, uint16_t message, const std::string& line);
     void keepForLater(const std::string& line);
-    bool sendMissed(uint32_t server);
+    bool sendMissed();
     bool reportPrinter(unsigned port);
     void countMinutes();
     SyslogSettings readSettings();

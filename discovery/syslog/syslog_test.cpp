@@ -100,6 +100,31 @@ TEST_F(SyslogTest, NothingIsLostWhileTheCableIsOut) {
     EXPECT_EQ(received().back(), "<53> Port [1]: printer: meanwhile");
 }
 
+TEST_F(SyslogTest, WhatWasMissedWaitsForAServerThatCanBeReached) {
+    startAndForget();
+    const auto losesNetwork = [](const char* event) {
+        dmSetUint32(loamKeyTcpConfigTCPIPState, 0);
+        tcpSyslogFormatC(0, syslog_notice, event);
+    };
+    losesNetwork("before the server is known");
+    dmSetIpAddr(key_syslog_server, 0);
+    dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
+    EXPECT_EQ(received(), Lines{});
+    dmSetIpAddr(key_syslog_server, loopback_ipv4); // as a lease brings it
+    EXPECT_EQ(received().back(), "<53> Port [1]: printer: before the server is known");
+
+    losesNetwork("before the lease");
+    dmKeepIpAddr(key_ip_address, ipv4(169, 254, 7, 7));
+    dmKeepIpAddr(key_subnet_mask, ipv4(255, 255, 0, 0));
+    dmKeepUint32(key_method_in_effect, method_auto_ip);
+    dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
+    EXPECT_EQ(received(), Lines{}) << "the fall-back address does not lead there";
+    dmSetUint32(loamKeyTcpConfigTCPIPState, 0);
+    dmSetUint32(key_method_in_effect, method_dhcp);
+    dmSetUint32(loamKeyTcpConfigTCPIPState, 1);
+    EXPECT_EQ(received().back(), "<53> Port [1]: printer: before the lease");
+}
+
 TEST_F(SyslogTest, KeepsABoundedNumberOfWantedMessagesWhileTheNetworkIsDown) {
     start();
     dmSetUint32(key_syslog_threshold, 5);
