@@ -30,10 +30,11 @@ int pmAddIpsecService(TmSession session, const char* name, uint32_t origin);
 int pmAddOneIpsecService(TmSession session, const PmService& service);
 int pmAddIpsecServiceByType(TmSession session, uint32_t category); // all of a category: how many, or -1
 
+bool isOwnService(const PmService& service); // a person's or a script's
 // A person's own, everywhere: 0, pm_still_used when a template has no other one, or -1 when there is none.
 inline constexpr int pm_still_used = 0x01000004;
 int pmDeleteService(TmSession session, const char* name);
-int pmDeleteUnusedIpsecService(TmSession session); // those that no template has: 0 or -1
+int pmDeleteUnusedIpsecService(TmSession session); // the device's that no template has: 0 or -1
 
 // The first row from `start` on, or -1.
 int pmGetServiceIndexByService(TmSession session, Key key, const PmService& service);

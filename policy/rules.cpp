@@ -92,12 +92,11 @@ static bool clear(TmSession session, Key key, const Record& free_row) {
     return true;
 }
 
-static bool forgetWebServices(TmSession session) {
+static bool forgetOwnServices(TmSession session) {
     for (int row = 0; row < pm_registered_rows; ++row) {
         PmService service;
         if (!readRow(session, key_registered_services, row, &service)) return false;
-        if (service.origin == pm_of_web_services &&
-            !writeRow(session, key_registered_services, row, pmGetDefaultService()))
+        if (isOwnService(service) && !writeRow(session, key_registered_services, row, pmGetDefaultService()))
             return false;
     }
     return true;
@@ -111,7 +110,7 @@ TmSession pmDeletePolicy(TmSession session) {
                       clear(session, key_ipsec_services, pmGetDefaultService()) &&
                       clear(session, key_service_templates, freeServiceTemplate()) &&
                       clear(session, key_policy_rules, free_rule) &&
-                      clear(session, key_pass_through, uint32_t{0}) && forgetWebServices(session);
+                      clear(session, key_pass_through, uint32_t{0}) && forgetOwnServices(session);
     return done ? session : 0;
 }
 

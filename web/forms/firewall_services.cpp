@@ -64,9 +64,8 @@ const char* ewaFormSubmit_ServTemplCreate(EwsContext* context, ServTemplCreate* 
 
 static std::vector<PmService> offeredServices(bool own) {
     std::vector<PmService> services = pmGetServiceOrderedList(key_registered_services, by_name);
-    std::erase_if(services, [own](const PmService& service) {
-        return !service.name[0] || (service.origin == pm_of_user) != own;
-    });
+    std::erase_if(services,
+                  [own](const PmService& service) { return !service.name[0] || isOwnService(service) != own; });
     return services;
 }
 int ownServices() {
