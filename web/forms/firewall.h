@@ -21,7 +21,7 @@ bool ruleAllows(http::EwsContext* context);
 bool canModifyTemplate(); // the one that is viewed: predefined ones stay as they are
 NamedValues addressDetails(http::EwsContext* context);
 NamedValues serviceDetails(http::EwsContext* context); // each service of the template that is viewed
-std::string templateToDelete();
+std::string templateToDelete(http::EwsContext* context);
 
 NamedValues chosenServices(http::EwsContext* context); // for the template that is being made
 

@@ -68,7 +68,7 @@ constexpr Side local{.label = text_firewall_local,
            .list = {FIELD(Form, addr_prermtelist)}};
 
 PmIdPolicy presentTemplate() {
-    return wizard.modified ? addressTemplate(first_own_template + *wizard.modified) : freeAddressTemplate();
+    return wizard.modified ? addressTemplate(*wizard.modified) : freeAddressTemplate();
 }
 
 // ------------------------------------------------------------------------------------------------------------ showing it
@@ -188,14 +188,15 @@ const char* ewaFormSubmit_AddrTemplCreate(EwsContext* context, AddrTemplCreate* 
     const PmIdPolicy record = typedTemplate(context, *form);
     if (hasRefusals(context)) return own_page;
 
-    const int row = wizard.modified ? *wizard.modified : pmIsFull(0, key_address_templates);
     const bool is_stored = changePolicy(context, [&](SessionValues& session) {
+        const int row = rowToFill(session, key_address_templates);
+        if (row == pm_full) return int{text_firewall_templates_full};
         const bool done = writeRow(session.handle(), key_address_templates, row, record) &&
                           (!wizard.modified || session.set(key_policy_modified, 1u) == 0);
         return done ? 0 : int{text_web_cannot_be};
     });
     if (!is_stored) return own_page;
-    wizard.rule.addresses = first_own_template + row;
+    chooseFilled(key_address_templates, record.name);
     return address_page;
 }
 

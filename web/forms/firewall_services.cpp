@@ -31,7 +31,9 @@ int ewaFormServe_ServTemplCreate(EwsContext* context, ServTemplCreate* form) {
 }
 
 // The template's row with the services that were chosen. 0, or the text of what went wrong.
-static int stageServiceTemplate(SessionValues& session, int row) {
+static int stageServiceTemplate(SessionValues& session) {
+    const int row = rowToFill(session, key_service_templates);
+    if (row == pm_full) return text_firewall_templates_full;
     PmServicePolicy record = freeServiceTemplate();
     record.word = pm_user_defined;
     wizard.service_template_name.copy(record.name, sizeof record.name - 1);
@@ -53,10 +55,8 @@ const char* ewaFormSubmit_ServTemplCreate(EwsContext* context, ServTemplCreate* 
         refuse(context, "SelectSrv", text_firewall_services,
                ztwebGetNlsStr(context, text_firewall_no_services));
     if (hasRefusals(context)) return own_page;
-    const int row = wizard.modified ? *wizard.modified : pmIsFull(0, key_service_templates);
-    if (!changePolicy(context, [&](SessionValues& session) { return stageServiceTemplate(session, row); }))
-        return own_page;
-    wizard.rule.services = first_own_template + row;
+    if (!changePolicy(context, stageServiceTemplate)) return own_page;
+    chooseFilled(key_service_templates, form->IPsecTemplateName);
     return service_page;
 }
 

@@ -14,11 +14,11 @@
 
 namespace vireo {
 
-// Lists name a predefined template by its bit, and a person's by its row behind these.
+// Lists name a predefined template by its bit, and a person's by a number behind these that stands for its name: while the wizard is
+// under way, others may put another template into its row.
 inline constexpr int first_own_template = 0x10000;
-inline int rowOfChoice(int choice) {
-    return choice - first_own_template;
-}
+int choiceOf(std::string_view name);
+int rowOfChoice(Key table, int choice, TmSession session = 0); // of a person's template; -1 when there is none
 
 struct PendingRule {
     int addresses = all_addresses, services = all_services; // as the lists name them
@@ -35,7 +35,7 @@ struct FirewallWizard {
 
     Key table = key_address_templates; // of the template that is viewed or deleted
     int viewed = 0;
-    std::optional<int> modified; // the row of the template that is changed, not made
+    std::optional<int> modified; // the template that is changed, not made
     std::string service_template_name;
     std::vector<PmService> services; // chosen for it
 };
@@ -50,6 +50,10 @@ std::string serviceText(http::EwsContext* context, const PmService& service); //
 
 void refuseTemplateName(http::EwsContext* context, const char* control, Key table,
                         const char* name); // if it is to be
+
+// The row for a template that was made or changed: its own, or a free one. Others may have deleted what is being changed.
+int rowToFill(SessionValues& session, Key table);    // or pm_full
+void chooseFilled(Key table, std::string_view name); // by this name, for the rule that is being made
 
 // Commits one change of the templates, so that the next page shows it. `change` answers 0, or the text of what went wrong,
 // which then is a result of the page.
