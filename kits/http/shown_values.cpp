@@ -17,6 +17,8 @@ namespace {
 using Sum = uint32_t;
 constexpr Sum empty_sum = 0x811C9DC5;
 constexpr size_t sum_digits = 8;
+// Of what comes back as it was typed. Its reader means it, also when he takes it back.
+constexpr Sum touched_before = 0;
 
 void add(Sum& sum, std::string_view text) { // FNV-1a
     for (const char c : text)
@@ -163,11 +165,17 @@ void copyValue(FormRecord& from, FormRecord& to, const FormField& field, int row
 
 } // namespace
 
-std::string hiddenFields(EwsContext& context, const FormRecord& form) {
+std::string hiddenFields(EwsContext& context, FormRecord& form) {
     if (!kit().hooks.ewaFormPosted) return ""; // nobody would ask
     std::string sums = std::to_string(++kit().last_page) + '.';
-    for (const Value& value : Present(context, form).values)
-        sums += digitsOf(value.content) + (value.isTable() ? digitsOf(value.told) : "");
+    const Present present(context, form);
+    const std::vector<Value> served = valuesOf(form);
+    for (size_t i = 0; i < served.size(); ++i) {
+        const Value& value = present.values[i];
+        const bool is_as_typed = value.field->type != FieldType::list && served[i].content != value.content;
+        sums += value.isTable() ? digitsOf(value.content) + digitsOf(value.told)
+                                : digitsOf(is_as_typed ? touched_before : value.content);
+    }
     std::map<std::string, std::string> fields;
     if (kit().hooks.ewaFormFields) fields = kit().hooks.ewaFormFields(&context);
     fields.emplace("Shown", std::move(sums));

@@ -11,6 +11,6 @@
 namespace http {
 
 // The hidden fields that a form begins with, in HTML: `Shown`, and the program's own.
-std::string hiddenFields(EwsContext& context, const FormRecord& form);
+std::string hiddenFields(EwsContext& context, FormRecord& form);
 
 } // namespace http
