@@ -9,6 +9,7 @@
 #include "texts/utf8.h"
 
 #include <cstring>
+#include <utility>
 
 namespace vireo {
 
@@ -101,7 +102,7 @@ void PrinterRequests::answerFlex(PanelPacket& packet, std::string_view request) 
 // ---------------------------------------------------------------------------------------------------------- small panels
 
 void PrinterRequests::answerSmall(PanelPacket& packet, std::string_view request) {
-    enum { title = 0, save = 9, report = 10, set = 11 };
+    enum { title = 0, first = 1, save = 9, report = 10, set = 11 };
     constexpr MenuCmd commands[] = {MenuCmd::report,   MenuCmd::first,      MenuCmd::next,
                                     MenuCmd::previous, MenuCmd::up,         MenuCmd::down,
                                     MenuCmd::large_up, MenuCmd::large_down, MenuCmd::set};
@@ -109,17 +110,14 @@ void PrinterRequests::answerSmall(PanelPacket& packet, std::string_view request)
     const int operation = packet.header.sub_operation;
     if (operation == title) return reply(packet, nlsGetString(text_menu_title, language_printer));
     if (operation == save) {
-        const bool saved = small_ ? small_->commit() : !small_is_lost_;
-        small_is_lost_ = false;
+        const bool is_lost = std::exchange(small_is_lost_, false), saved = small_ ? small_->commit() : !is_lost;
         small_.reset();
         return saved ? confirm(packet) : refuse(packet);
     }
     const bool speaks_menu = packet.header.kind != 0 && packet.header.action >= least_columns;
     if (operation > set || !speaks_menu) return refuse(packet);
-    if (!small_) { // the panel shows its first element again
-        small_ = std::make_unique<StandardMenu>(small_menu_);
-        small_is_lost_ = false;
-    }
+    if (std::exchange(small_is_lost_, false) && operation != first) return refuse(packet);
+    if (!small_) small_ = std::make_unique<StandardMenu>(small_menu_);
     const MenuResponse response = operation == set      ? small_->set(request)
                                   : operation == report ? small_->command(MenuCmd::report)
                                                         : small_->command(commands[operation]);

@@ -52,6 +52,7 @@ private:
 
     void openCardMenu();
     void leaveCardMenu(bool save);
+    void menuIsGone();
     void readPage(); // the card's page that is open, anew
     void openElement();
     void showValue(Element& element);
