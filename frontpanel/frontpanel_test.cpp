@@ -195,6 +195,31 @@ TEST_F(FrontPanel, ASmallOneChangesNoOtherWayToAnAddressWithNo) {
     }
 }
 
+TEST_F(FrontPanel, TcpIpStaysOffForWhoHasSwitchedItOnAndOffAgain) {
+    constexpr const char *on = ", index=0", *off = ", index=1";
+    dmSetUint32(key_enabled_stacks, stack_ipx);
+    ask(open);
+    openPage("TCP/IP");
+    const std::string tcp_ip = idOf("Enable");
+    ask(set, tcp_ip + on);
+    openPage("IPv6 Settings");
+    EXPECT_EQ(ask(set, idOf("Enable") + on).flags & 8, 0);
+    ask(leave);
+    ask(set, tcp_ip + off);
+    ask(save);
+    EXPECT_EQ(key_enabled_stacks.get(), stack_ipx) << "IPv6 alone would switch it on";
+
+    StandardMenu menu(full_small_menu);
+    EXPECT_TRUE(walkTo(menu, "TCP/IP"));
+    menu.set("index=0");
+    EXPECT_TRUE(walkTo(menu, "IPV6"));
+    menu.set("index=0");
+    EXPECT_TRUE(walkTo(menu, "TCP/IP"));
+    menu.set("index=1");
+    EXPECT_TRUE(menu.commit());
+    EXPECT_EQ(key_enabled_stacks.get(), stack_ipx);
+}
+
 TEST_F(FrontPanel, ASmallOneShowsWhatCouldNotBeDoneAtOnce) {
     StandardMenu menu(full_small_menu);
     EXPECT_TRUE(walkTo(menu, "IPV6 ADDR"));

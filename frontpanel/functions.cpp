@@ -66,8 +66,11 @@ void readProtocol(MenuContext& context, const MenuRow& row, MenuValue& value) {
 }
 int switchProtocol(MenuContext& context, const MenuRow& row, const MenuValue& value) {
     SessionValues values = context.values();
-    const uint32_t stack = stackOf(row), stacks = values.word(key_enabled_stacks);
-    return values.set(key_enabled_stacks, value.word ? stacks | stack : stacks & ~stack);
+    const uint32_t stack = stackOf(row), before = values.word(key_enabled_stacks);
+    uint32_t stacks = value.word ? before | stack : before & ~stack;
+    // IPv6 that is switched on alone brings TCP/IP with it.
+    if (!((stacks | key_enabled_stacks.get()) & stack_tcp_ip)) stacks &= ~stack_ipv6;
+    return values.set(key_enabled_stacks, stacks);
 }
 
 bool ipv4IsOff(MenuContext& context, const MenuRow&) {
