@@ -82,8 +82,9 @@ bool PrintClient::isAt(const sockaddr_storage& address) const {
                        sizeof ours.sin6_addr) == 0;
 }
 
-bool PrintClient::hasNetwork() const {
-    return ipv4() ? loamKeyTcpConfigTCPIPState.get() : loamKeyTcpConfigTCPIPv6State.get();
+bool PrintClient::losesNetwork() const {
+    if (dmGetUint32D(key_shutdown_applications, 0)) return false; // it stays to the end
+    return !(ipv4() ? loamKeyTcpConfigTCPIPState : loamKeyTcpConfigTCPIPv6State).get();
 }
 
 bool PrintClient::admit(const sockaddr_storage& address) {

@@ -33,7 +33,7 @@ public:
     uint32_t ipv4() const; // 0 when he comes over IPv6
     const sockaddr_storage& address() const { return address_; }
     bool isAt(const sockaddr_storage& address) const; // whatever the port
-    bool hasNetwork() const;                          // of his family; services hear a moment before it goes
+    bool losesNetwork() const;                        // in a moment: the device's address of his family goes
 
     void begins();
     void sent(int bytes);          // to us

@@ -53,6 +53,7 @@ private:
     void stepAside();
     void receive();
     void sendToClient();
+    void serveJob(const Waiter& waiter);
     void finishWhenDone();
     void takeLeave();
     void sendAway(Waiting& client, const char* reason);
