@@ -63,9 +63,8 @@ void Search::attachTo(const TreeName& queue) {
     if (!there || there->elsewhere) return missed(netware_name_not_found);
     const uint32_t number = DirectoryServer::objectOf(there->number);
     const bool is_attached = attachToQueue(*host, number);
-    if (host->completion() != 0) missed(netware_no_queue); // or only halted
-    if (!is_attached) return;
-    found_.queues.push_back({host, number});
+    if (!is_attached || host->completion() != 0) missed(netware_no_queue); // or only halted
+    if (is_attached) found_.queues.push_back({host, number});
 }
 
 } // namespace
