@@ -51,6 +51,21 @@ std::vector<std::string> entriesOfList(Key list, const std::vector<std::string>&
     return entries;
 }
 
+bool changeAlike(std::vector<std::string>& places, const std::vector<std::string>& before,
+                 const std::vector<std::string>& after) {
+    for (size_t i = 0; i < after.size(); ++i) {
+        if (after[i] == before[i]) continue;
+        auto place = std::ranges::find(places, before[i]);
+        if (place == places.end()) {
+            if (isFree(after[i])) continue; // it is gone already
+            place = std::ranges::find_if(places, isFree);
+        }
+        if (place == places.end()) return false;
+        *place = after[i];
+    }
+    return true;
+}
+
 int placeInList(SessionValues& session, Key list, std::string_view entry) {
     const std::vector<std::string> places = listPlaces(session, list);
     if (contains(list, places, entry)) return tm_known_already;

@@ -19,6 +19,11 @@ std::vector<std::string> listPlaces(SessionValues& session,
                                     Key list); // all as the session has them, free ones too
 std::vector<std::string> entriesOfList(Key list, const std::vector<std::string>& places);
 
+// Does to a list what a session has done to it as it was `before`, when somebody else has changed it since: each change holds for the
+// entry wherever that stands now. False when new ones find no place.
+bool changeAlike(std::vector<std::string>& places, const std::vector<std::string>& before,
+                 const std::vector<std::string>& after);
+
 // Where a new entry goes: the first free place. tm_known_already or tm_list_is_full when there is none for it. Letters count without
 // their case.
 int placeInList(SessionValues& session, Key list, std::string_view entry);

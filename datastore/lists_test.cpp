@@ -78,5 +78,29 @@ TEST_F(Lists, ANewEntryGoesBehindTheOthersAsTheSessionHasThem) {
     EXPECT_EQ(names_count.get(), 1u);
 }
 
+TEST_F(Lists, TwoSessionsAtOnceUndoNothingOfEachOther) {
+    after({{0, 10}, {1, 11}});
+    const auto lease = [](std::initializer_list<Change> changes) {
+        ConfigSession session(source_dhcp | session_read_write);
+        for (const Change& change : changes)
+            EXPECT_EQ(session.set(numbers, change.number, change.place), 0);
+        EXPECT_EQ(session.commit(), 0);
+    };
+    ConfigSession telnet(source_telnet | session_read_write);
+    const uint32_t typed = 12;
+    EXPECT_EQ(addToList(telnet, numbers, &typed, sizeof typed), 0);
+    EXPECT_EQ(telnet.set(numbers, 21, 1), 0);
+    lease({{0, 0}, {2, 13}});
+    EXPECT_EQ(telnet.commit(), 0);
+    EXPECT_THAT(after({}), ElementsAre(21, 13, 12));
+
+    ConfigSession too_late(source_telnet | session_read_write);
+    EXPECT_EQ(too_late.set(numbers, 14, 3), 0);
+    lease({{3, 15}});
+    EXPECT_NE(too_late.commit(), 0);
+    EXPECT_EQ(too_late.error(), tm_list_is_full);
+    EXPECT_THAT(after({}), ElementsAre(21, 13, 12, 15));
+}
+
 } // namespace
 } // namespace vireo

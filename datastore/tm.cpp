@@ -196,6 +196,11 @@ uint32_t tmConfiguratorId(TmSession handle) {
     return session ? session->configurator : 0;
 }
 
+SettingOwners* ownersChangedBy(TmSession handle) {
+    const SessionPtr session = find(handle);
+    return session ? &session->owners : nullptr;
+}
+
 uint32_t tmGetUserRole(TmSession handle) {
     const SessionPtr session = find(handle);
     return session ? session->user_role : uint32_t(role_nobody);

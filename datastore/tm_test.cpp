@@ -14,7 +14,7 @@ namespace vireo {
 namespace {
 
 constexpr Key number = 0x08770001, text = 0x18770002, many = 0x08770003, syslog_server = 0xA0011005,
-              firmware_revision = 0x18090014;
+              time_server = 0xA0770004, firmware_revision = 0x18090014;
 constexpr uint32_t web = source_web | session_read_write, dhcp = source_dhcp | session_read_write;
 
 class Sessions : public testing::Test {
@@ -208,7 +208,8 @@ struct Attributes : Sessions {
         dmKeepUint32(key_precedence_table, 0, nullptr, 5);
         for (int i = 0; i < 5; ++i)
             dmSetUint32(key_precedence_table, precedence[i], i);
-        static constexpr SettingFacts owned[] = {{.key = syslog_server, .owned = true}};
+        static constexpr SettingFacts owned[] = {{.key = syslog_server, .owned = true},
+                                                 {.key = time_server, .owned = true}};
         EXPECT_EQ(keepSettings(owned), 0);
         dmKeepString(firmware_revision, "V", 8);
         dataObjAttrLibInit();
@@ -218,9 +219,9 @@ struct Attributes : Sessions {
         const int result = session.set(syslog_server, address);
         return result ? result : session.commit();
     }
-    uint32_t owner() {
+    uint32_t owner(Key key = syslog_server) {
         ConfigSession session(source_web | session_read_only);
-        const tmSessionObject_t object{.key = syslog_server};
+        const tmSessionObject_t object{.key = key};
         return dataObjAttrLibGet(session.handle(), &object);
     }
 };
@@ -246,6 +247,16 @@ TEST_F(Attributes, NoMethodOverwritesWhatAPersonConfigured) {
     EXPECT_EQ(session.set(syslog_server, 3), 0);
     session.abort();
     EXPECT_EQ(owner(), source_manual); // the clearing was staged only
+}
+
+// A lease is taken over while somebody types.
+TEST_F(Attributes, ASessionChangesTheOwnersOfItsOwnSettingsOnly) {
+    ConfigSession telnet(source_telnet | session_read_write);
+    EXPECT_EQ(telnet.set(time_server, 7), 0);
+    EXPECT_EQ(configure(dhcp, 1), 0);
+    EXPECT_EQ(telnet.commit(), 0);
+    EXPECT_EQ(owner(time_server), source_manual);
+    EXPECT_EQ(owner(), source_dhcp);
 }
 
 TEST_F(Attributes, RolesRestrictAFewKeys) {

@@ -2,9 +2,11 @@
 
 // One configuration session, as the functions of datastore/tm.h find it by its handle.
 
+#include "datastore/attributes.h"
 #include "datastore/tm.h"
 #include "platform/task.h"
 
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
@@ -39,15 +41,22 @@ public:
     TaskId owner; // 0 while the system manager has the session
     uint32_t user_role = role_default;
     Reconfiguration reconfiguration;
+    SettingOwners owners; // that it changes
 
 private:
     int validate(TmSession session, tmSessionObject_t& object) const;
     int stage(const tmSessionObject_t& object);
+    std::vector<std::string> storedPlaces(TmSession session, Key list);
+    void stagePlaces(Key list, std::vector<std::string> wanted, const std::vector<std::string>& present);
+    int followLists(TmSession session);
     void closeLists(TmSession session);
     const StagedValue* staged(Key key, int index) const;
 
-    std::vector<StagedValue> staged_; // in the order of staging
+    std::vector<StagedValue> staged_;               // in the order of staging
+    std::map<Key, std::vector<std::string>> lists_; // that it changes, as they were before
 };
+
+SettingOwners* ownersChangedBy(TmSession session); // null when it has ended
 
 void sendSessionEvent(TmSession session, uint32_t event, int* result);
 
