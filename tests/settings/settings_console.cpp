@@ -4,6 +4,8 @@
 //     addToFile ipp:0          a piece of a fleet's file, for a line here is short
 //     applyFile                what DHCP does with it; prints what is wrong
 //     settle                   returns when the services have come to rest
+//     ask "dmPrint 0x8801102b"  any routine of the console; what it prints comes in one piece, between <answer> and </answer>.
+//                              Other tasks print there, too. An apostrophe stands for a quotation mark.
 //
 // The list has the key, what its values are, the least and the greatest (of texts: how short and how long), and the names of the
 // setting on telnet, over SNMP and in the printer's menu, page by page: "-" where it has none there, and where its object has a
@@ -14,9 +16,10 @@
 #include "frontpanel/menu.h"
 #include "line/keywords.h"
 #include "line/parameter_file.h"
-#include "platform/io.h"
+#include "platform/debug_console.h"
+#include "platform/device.h"
 #include "platform/symbols.h"
-#include "platform/task.h"
+#include "platform/task_record.h"
 #include "snmp/mib2.h"
 #include "snmp/private_mib.h"
 #include "snmp/trap_destinations.h"
@@ -129,8 +132,34 @@ void settle() {
     taskDelay(ticksOf(seconds));
 }
 
-const ConsoleRoutine offers[] = {
-    {"listSettings", listSettings}, {"addToFile", addToFile}, {"applyFile", applyFile}, {"settle", settle}};
+// ------------------------------------------------------------------------------------------------------------- answers
+
+std::string answer;
+int collector = -1; // the descriptor that adds to it
+
+int addToAnswer(const void* text, int length) {
+    answer.append(static_cast<const char*>(text), static_cast<size_t>(length));
+    return length;
+}
+
+void ask(const char* line) {
+    constexpr char name[] = "/dev/answer";
+    if (collector < 0 && GenericIfaceDeviceInit(name, nullptr, addToAnswer, nullptr) == 0)
+        collector = open(name, open_write_only);
+    std::string command = line;
+    std::ranges::replace(command, '\'', '"');
+    int& output = currentTask().standard[stdout_number];
+    const int console = std::exchange(output, collector);
+    consoleCommand(command.data());
+    output = console;
+    printf("<answer>%s</answer>\n", std::exchange(answer, "").c_str());
+}
+
+const ConsoleRoutine offers[] = {{"listSettings", listSettings},
+                                 {"addToFile", addToFile},
+                                 {"applyFile", applyFile},
+                                 {"settle", settle},
+                                 {"ask", ask}};
 
 } // namespace
 } // namespace vireo
