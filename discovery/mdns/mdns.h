@@ -28,6 +28,9 @@ enum MdnsService : uint32_t {
     mdns_ftp = 14,
     mdns_telnet = 15
 };
+constexpr bool isQueue(uint32_t service) {
+    return service >= mdns_first_queue && service <= mdns_last_queue;
+}
 
 bool isServiceUp(uint32_t service);
 uint32_t highestPriorityService();                                // which clients should choose

@@ -42,10 +42,6 @@ constexpr struct {
 constexpr uint32_t queue_priorities[] = {52, 53, 51, 50, 54, 55, 56, 57, 58, 59};
 static_assert(std::size(queue_priorities) == lpd_queue_count);
 
-bool isQueue(uint32_t service) {
-    return service >= mdns_first_queue && service <= mdns_last_queue;
-}
-
 LpdQueue queueOf(uint32_t service) {
     LpdQueue queue{};
     dmGetStruct(key_lpd_queues, &queue, static_cast<int>(service - mdns_first_queue));
