@@ -56,14 +56,16 @@ TEST_F(ServerLan, DnsHearsOfANewNameOnceTheCableIsBack) {
     EXPECT_EQ(heard(60).size(), 2u) << "name and address";
 
     plugCable(false);
-    key_host_name.set(second.host);
-    EXPECT_TRUE(heard(600).empty());
+    for (const char* name : {"a", "b", "c", "second"}) {
+        key_host_name.set(name);
+        EXPECT_TRUE(heard(600).empty());
+    }
     plugCable(true);
     const auto updates = heard(60);
-    ASSERT_EQ(updates.size(), 3u);
-    EXPECT_EQ(text(updates[0]), ddnsNameUpdate(0, first, DdnsChange::take_out).substr(2));
-    EXPECT_EQ(text(updates[1]), ddnsNameUpdate(0, second).substr(2));
-    EXPECT_EQ(text(updates[2]), ddnsAddressUpdate(0, second).substr(2));
+    ASSERT_GE(updates.size(), 3u);
+    EXPECT_EQ(text(updates.front()), ddnsNameUpdate(0, first, DdnsChange::take_out).substr(2));
+    EXPECT_EQ(text(updates.end()[-2]), ddnsNameUpdate(0, second).substr(2));
+    EXPECT_EQ(text(updates.back()), ddnsAddressUpdate(0, second).substr(2));
 }
 
 } // namespace

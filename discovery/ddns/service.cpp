@@ -113,7 +113,7 @@ void DdnsService::DdnsSendUpdateRequest() {
 
     server_ = server;
     std::erase(entered_, entry);
-    if (entered_.size() == most_entries) entered_.erase(entered_.begin());
+    if (entered_.size() == most_entries) entered_.erase(entered_.begin() + 1); // the first is there for sure
     updates_.clear();
     for (const DdnsEntry& old : entered_) {
         if (!sameLetters(old.host, entry.host) || !sameLetters(old.domain, entry.domain))
