@@ -226,12 +226,16 @@ std::vector<uint8_t> askNameServersAsIs(std::span<const uint8_t> query) {
 }
 
 DnsAnswer askNameServers(const std::string& name, DnsType type) {
-    std::vector<std::string> servers = parameters.servers; // they may change while we wait
+    const ResolverParameters asked = parameters; // they may change while we wait
+    std::vector<std::string> servers = asked.servers;
     if (servers.size() > most_name_servers) servers.resize(most_name_servers);
     for (const std::string& full : fullNames(name)) {
         auto answer = askAll(servers, full, type);
         if (!answer) break; // nor would they answer for another name
-        if (answer->found()) return *answer;
+        if (!answer->found()) continue;
+        if (asked != parameters)
+            answer->time_to_live = 0; // nobody keeps it: the new servers may know another host
+        return *answer;
     }
     return {};
 }

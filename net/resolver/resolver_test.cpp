@@ -202,6 +202,20 @@ TEST_F(ResolverTest, TheNextServerIsAskedWhenOneIsSilentOrRefuses) {
     EXPECT_LE(tickGet() - start, 13u * uint32_t(sysClkRateGet()));
 }
 
+TEST_F(ResolverTest, AnAnswerThatComesAfterAChangeOfServersIsNotKept) {
+    other_server.hosts = {{"printer.example.org", {{10, 0, 0, 9}}}};
+    other_server.serve(other_address);
+    server.is_silent = true;
+    taskSpawn("mover", 60, 0, 0, [] {
+        taskDelay(sysClkRateGet());
+        vireo_resolvParamsSet({.domain = "example.org", .servers = {"10.1.2.3"}});
+        dnsCacheFlush(nullptr, 0, true);
+        server.is_silent = false;
+    });
+    EXPECT_EQ(hostGetByName("printer"), printer);
+    EXPECT_EQ(hostGetByName("printer"), ipv4(10, 0, 0, 9));
+}
+
 TEST_F(ResolverTest, AnAnswerToAnotherQuestionIsPassedOver) {
     server.lies_first = true;
     EXPECT_EQ(hostGetByName("printer"), printer);
