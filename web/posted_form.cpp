@@ -1,5 +1,6 @@
 #include "web/posted_form.h"
 
+#include "datastore/crypto.h"
 #include "kits/http/archive.h"
 #include "platform/task.h"
 #include "web/access.h"
@@ -7,8 +8,7 @@
 #include "web/setting_fields.h"
 #include "web/wizard.h"
 
-#include <algorithm>
-#include <deque>
+#include <string>
 
 namespace vireo {
 
@@ -17,15 +17,15 @@ using namespace http;
 namespace {
 
 struct Answer {
-    size_t click; // what was posted
+    size_t click = 0; // what was posted
     std::string page, next;
     std::vector<ResultLine> results;
     std::map<std::string, std::string> typed;
-    std::string wizard; // number of the one that goes on, or ""
-    uint64_t ends_at;   // a tick
+    std::string wizard;   // number of the one that goes on, or ""
+    uint64_t ends_at = 0; // a tick
 };
-std::deque<Answer> answers;
-constexpr size_t most_answers = 8;
+// Outside of wizards, and in one. Who has pressed something else since does not click twice.
+Answer last_answers[2];
 constexpr uint32_t seconds_for_second_click = 60; // he may have to sign in with a new password first
 
 PageState& stateOf(EwsContext* context) {
@@ -34,9 +34,9 @@ PageState& stateOf(EwsContext* context) {
 
 // The same for two clicks on one page, and never for two pages. 0: no page was posted.
 size_t clickOf(EwsContext* context) {
-    const char* shown = ewsPostedHidden(context, "Shown");
-    if (!shown) return 0;
-    std::string all = shown;
+    const char* page = ewsPostedHidden(context, "Page");
+    if (!page || !*page) return 0;
+    std::string all = page;
     for (const auto& [control, text] : ewsPostedTexts(context))
         all += '\n' + control + '=' + text;
     return std::hash<std::string>()(all);
@@ -47,27 +47,32 @@ bool isStep(EwsContext* context) {
     return wizard && *wizard;
 }
 
+// Who was refused may choose another file of the same name, and press the same button.
 void noteAnswer(EwsContext* context, const char* page) {
     const PageState& state = stateOf(context);
-    if (!state.click || std::ranges::count(answers, state.click, &Answer::click)) return;
-    if (answers.size() == most_answers) answers.pop_front();
-    answers.push_back({state.click, page, state.next, state.results, state.typed, wizardNumber(context),
-                       tickIn(seconds_for_second_click)});
+    if (!state.click || hasRefusals(context)) return;
+    const uint64_t end = tickIn(seconds_for_second_click);
+    last_answers[isStep(context)] = {state.click,           page, state.next, state.results, state.typed,
+                                     wizardNumber(context), end};
+}
+
+// Nobody can guess it: what a page was answered is for those who have seen it.
+std::string newPageNumber() {
+    uint64_t number = 0;
+    return randomBytes(&number, sizeof number) ? std::to_string(number) : "";
 }
 
 } // namespace
 
 const char* firstAnswer(EwsContext* context) {
-    std::erase_if(answers, [](const Answer& each) { return hasCome(each.ends_at); });
     PageState& state = stateOf(context);
-    const auto first = std::ranges::find(answers, state.click, &Answer::click);
-    if (first == answers.end()) return nullptr;
-    if (!isStep(context) && first->click != answers.back().click) return nullptr; // others were at it since
-    if (!first->wizard.empty() && !continueWizard(context, first->wizard.c_str())) return nullptr;
-    state.next = first->next;
-    state.results = first->results;
-    state.typed = first->typed;
-    return ofRequest(context, first->page);
+    const Answer& first = last_answers[isStep(context)];
+    if (!state.click || state.click != first.click || hasCome(first.ends_at)) return nullptr;
+    if (!first.wizard.empty() && !continueWizard(context, first.wizard.c_str())) return nullptr;
+    state.next = first.next;
+    state.results = first.results;
+    state.typed = first.typed;
+    return ofRequest(context, first.page);
 }
 
 bool warnsFirst(EwsContext* context, std::string heading, int how_to_go_on) {
@@ -93,7 +98,7 @@ void expectNoSecondClick(EwsContext* context) {
 }
 
 std::map<std::string, std::string> formFields(EwsContext* context) {
-    std::map<std::string, std::string> fields;
+    std::map<std::string, std::string> fields{{"Page", newPageNumber()}};
     if (inWizard(context)) fields["Hide"] = wizardNumber(context);
     if (typedText(context, "Warned")) fields.emplace("Warned", "1");
     return fields;

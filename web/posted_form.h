@@ -7,8 +7,9 @@
 // - Only the page that shows a warning confirms it.
 // - A wizard's step counts as long as that wizard is under way (web/wizard.h).
 //
-// This takes hidden fields, which every form has by itself: `Shown` (kits/http/archive.h), `Warned`, and `Hide` with the wizard's
-// number. A program may leave them out. It then means all values, each time anew, and says `Warned=1` when it means what pages warn of.
+// This takes hidden fields, which every form has by itself: `Shown` (kits/http/archive.h), `Page`, a number that each
+// page has for itself, `Warned`, and `Hide` with the wizard's. A program may leave them out. It then means all values, each time anew,
+// and says `Warned=1` when it means what pages warn of.
 
 #include "kits/http/request.h"
 

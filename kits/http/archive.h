@@ -25,7 +25,7 @@ namespace http {
 std::map<std::string, std::string> ewsPostedTexts(EwsContext* context);
 
 // In a program that has the hook ewaFormPosted, every form has hidden fields: `Shown`, which the kit makes, and those of the hook
-// ewaFormFields. What was posted there, or null when it was left out. `Shown` is different each time that a page is shown.
+// ewaFormFields. What was posted there, or null when it was left out.
 const char* ewsPostedHidden(EwsContext* context, const char* name);
 
 // For the hook ewaFormPosted: gives each field that the reader has not touched the value that is in force now, whatever others have set

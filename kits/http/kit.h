@@ -38,7 +38,6 @@ struct Kit {
     std::map<std::string, bool, std::less<>> realms; // whether they are protected
     std::map<int, Secondary> secondaries;
     int last_handle = 0;
-    uint32_t last_page = 0; // number of the one with a form that was shown last
 
     struct InstalledArchive {
         const __INTERNALARCHIVE* archive;

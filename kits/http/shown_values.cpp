@@ -121,16 +121,14 @@ std::string digitsOf(Sum sum) {
     return digits;
 }
 
-// "17.8f3a..": the page's number, then the sums in the order of the form. Empty unless it is of such a form.
+// The sums in the order of the form. Empty unless it is of such a form.
 std::vector<Value> readShown(std::string_view text, std::vector<Value> values) {
-    text.remove_prefix(std::min(text.find('.'), text.size()));
     const auto next = [&](Sum& sum) {
         sum = static_cast<Sum>(std::strtoul(std::string(text.substr(0, sum_digits)).c_str(), nullptr, 16));
         text.remove_prefix(sum_digits);
     };
     const auto tables = static_cast<size_t>(std::ranges::count_if(values, &Value::isTable));
-    if (text.size() != 1 + (values.size() + tables) * sum_digits) return {};
-    text.remove_prefix(1);
+    if (text.size() != (values.size() + tables) * sum_digits) return {};
     for (Value& value : values) {
         next(value.content);
         if (value.isTable()) next(value.told);
@@ -167,7 +165,7 @@ void copyValue(FormRecord& from, FormRecord& to, const FormField& field, int row
 
 std::string hiddenFields(EwsContext& context, FormRecord& form) {
     if (!kit().hooks.ewaFormPosted) return ""; // nobody would ask
-    std::string sums = std::to_string(++kit().last_page) + '.';
+    std::string sums;
     const Present present(context, form);
     const std::vector<Value> served = valuesOf(form);
     for (size_t i = 0; i < served.size(); ++i) {

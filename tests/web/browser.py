@@ -40,7 +40,7 @@ class Page(HTMLParser):
                 self.told.add("#" + facts.get("id", ""))
         if tag == "form":
             self.forms.append({"action": facts["action"], "files": "multipart" in facts.get("enctype", ""),
-                               "buttons": {}, "shown": None, "fields": {}, "options": {}, "kinds": {}})
+                               "buttons": {}, "shown": {}, "fields": {}, "options": {}, "kinds": {}})
         if not self.forms:
             return
         form = self.forms[-1]
@@ -59,8 +59,8 @@ class Page(HTMLParser):
         form["kinds"][name] = kind
         if kind == "radio":
             form["options"].setdefault(name, []).append(facts["value"])
-        if name == "Shown":
-            form["shown"] = facts["value"]  # each page has another one
+        if name in ("Shown", "Page"):
+            form["shown"][name] = facts["value"]  # each page has others
             return
         if kind not in ("checkbox", "radio", "file"):
             form["fields"][name] = facts.get("value", "")
@@ -129,7 +129,7 @@ class Browser:
         """`None` clears a checkbox; files are {field: (name, bytes)}."""
         form = self.form(button)
         assert form, (button, self.text)
-        fields = {"Shown": form["shown"], **form["fields"], **changes, button: form["buttons"][button]}
+        fields = {**form["shown"], **form["fields"], **changes, button: form["buttons"][button]}
         fields = {name: value for name, value in fields.items() if value is not None}
         if not form["files"]:
             return self._ask(form["action"], "POST", {"Content-Type": "application/x-www-form-urlencoded"},
