@@ -34,8 +34,9 @@ struct FirewallWizard {
     bool turns_on = false;
 
     Key table = key_address_templates; // of the template that is viewed or deleted
-    int viewed = 0;
-    std::optional<int> modified; // the template that is changed, not made
+    int viewed = all_addresses;
+    std::optional<int> modified;    // the template that is changed, not made
+    int old_name = 0, new_name = 0; // of the last that was renamed: choices by either mean it
     std::string service_template_name;
     std::vector<PmService> services; // chosen for it
 };
@@ -53,7 +54,7 @@ void refuseTemplateName(http::EwsContext* context, const char* control, Key tabl
 
 // The row for a template that was made or changed: its own, or a free one. Others may have deleted what is being changed.
 int rowToFill(SessionValues& session, Key table);    // or pm_full
-void chooseFilled(Key table, std::string_view name); // by this name, for the rule that is being made
+void chooseFilled(Key table, std::string_view name); // under this name, for the rule that is being made
 
 // Commits one change of the templates, so that the next page shows it. `change` answers 0, or the text of what went wrong,
 // which then is a result of the page.
