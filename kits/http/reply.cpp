@@ -128,7 +128,7 @@ void EwsContext::openPage() {
         body_left = document->content(page);
     } else {
         page = renderPage(*this, *document, headers);
-        headers += never_store;
+        headers += never_store + cookies;
         body_left = page;
     }
     writeHead(answer.status, document->mime, static_cast<int64_t>(body_left.size()), headers);
