@@ -1,5 +1,5 @@
 // Requests to the web server of a whole card: what it lets through, what leads where, and all the pages behind. The first byte
-// says whether the client has the password, and whether the pages are switched off.
+// says whether the client has the password, whether the pages are switched off, and whether he sends a form.
 
 #include "board/ethernet/test_wire.h"
 #include "board/ethernet/umac.h"
@@ -11,6 +11,7 @@
 #include "settings/names.h"
 #include "settings/web.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <fcntl.h>
 
@@ -48,10 +49,28 @@ static std::string ask(std::string_view request) {
     return client.answer();
 }
 
+// Of a page with tables. The data begins in `Shown`, which is else as the page has it, and may go on with other fields.
+static std::string form(std::string_view data) {
+    constexpr std::string_view password = "\r\nAuthorization: Basic OnNlY3JldA==\r\n",
+                               mark = "name=\"Shown\" value=\"";
+    const std::string page = ask("GET /lpd_queues.htm HTTP/1.0" + std::string(password) + "\r\n");
+    const size_t at = page.find(mark);
+    if (at == page.npos) std::abort();
+    std::string shown = page.substr(at + mark.size(), page.find('"', at + mark.size()) - at - mark.size());
+    const size_t typed = std::min(data.find('&'), data.size());
+    shown.replace(0, typed, data.substr(0, typed));
+    const std::string body = "Apply=1&qName5.1=&String1.1=&Shown=" + shown + std::string(data.substr(typed));
+    return "POST /lpd_queues.htm/config HTTP/1.0" + std::string(password) +
+           "Content-Length: " + std::to_string(body.size()) + "\r\n\r\n" + body;
+}
+
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
     if (size == 0) return 0;
     std::string request(reinterpret_cast<const char*>(data) + 1, size - 1);
-    if (data[0] & 1) request = "GET /" + request + "\r\nAuthorization: Basic OnNlY3JldA==\r\n\r\n";
+    if (data[0] & 4)
+        request = form(request);
+    else if (data[0] & 1)
+        request = "GET /" + request + "\r\nAuthorization: Basic OnNlY3JldA==\r\n\r\n";
     key_web_enabled.set(!(data[0] & 2));
     constexpr std::string_view own = "<script>history.replaceState(null, \"\")</script>"; // behind a form
     std::string page = ask(request);
