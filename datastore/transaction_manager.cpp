@@ -212,7 +212,7 @@ int TransactionManager::followLists(TmSession session) {
         for (const StagedValue& value : staged_)
             if (value.key == list) after[static_cast<size_t>(value.index)] = value.value;
         if (!changeAlike(places, before, after)) return tm_list_is_full;
-        std::erase_if(staged_, [list](const StagedValue& value) { return value.key == list; });
+        std::erase_if(staged_, [list = list](const StagedValue& value) { return value.key == list; });
         stagePlaces(list, std::move(places), stored);
     }
     return 0;
