@@ -34,7 +34,7 @@ int setAccess(LineSession& line, const LineInput& input) {
     if (input.count > 3) return tm_bad_value;
     AccessEntry entry{0, 0};
     if (!clearsList(input)) {
-        entry.mask = 0xFFFFFFFF;
+        entry.mask = one_host;
         if (!parseDottedForm(input.value(), &entry.address)) return tm_bad_value;
         if (input.count == 3 && !parseDottedForm(input.words[2], &entry.mask)) return tm_bad_value;
         if (entry.address == 0) return tm_bad_value;

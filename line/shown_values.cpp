@@ -51,7 +51,7 @@ std::vector<ListEntry> accessEntries(TmSession session) {
         AccessEntry entry;
         if (tmGetValue(session, key_access, &entry, sizeof entry, i) < 0 || entry.address == 0) break;
         std::string text = dottedForm(entry.address);
-        if (entry.mask != 0xFFFFFFFF) text += ' ' + dottedForm(entry.mask);
+        if (entry.mask != one_host) text += ' ' + dottedForm(entry.mask);
         entries.push_back({text, text});
     }
     return entries;

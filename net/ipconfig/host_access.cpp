@@ -12,8 +12,6 @@ namespace vireo {
 
 namespace {
 
-constexpr uint32_t one_host = 0xFFFFFFFF;
-
 bool isEntry(const SettingValue& value) {
     const auto entry = value.record<AccessEntry>();
     return entry.address == 0 || tcpValidateIPforAcl(entry.address, entry.mask ? entry.mask : one_host);
