@@ -15,8 +15,8 @@
 
 namespace vireo {
 
-std::vector<std::string> listPlaces(SessionValues& session,
-                                    Key list); // all as the session has them, free ones too
+// All places as the session has them, free ones too; and the entries in them, each once.
+std::vector<std::string> listPlaces(SessionValues& session, Key list);
 std::vector<std::string> entriesOfList(Key list, const std::vector<std::string>& places);
 
 // Does to a list what a session has done to it as it was `before`, when somebody else has changed it since: each change holds for the

@@ -15,9 +15,10 @@ int setRawPort(LineSession& line, const LineInput& input);
 int setTrapDestination(LineSession& line, const LineInput& input);
 int setQueue(LineSession& line, const LineInput& input); // adds and deletes, by the keyword
 int setQueueString(LineSession& line, const LineInput& input);
-std::vector<std::string>
-keepSentStrings(TmSession session); // takes them back that are deleted, but still sent by a queue
 int setDefaultQueue(LineSession& line, const LineInput& input);
+
+// Strings that were deleted, but that a queue still sends, stay. Returns their names.
+std::vector<std::string> keepSentStrings(TmSession session);
 
 // The LPD queues and their strings, a text for each
 std::vector<std::string> queueTexts(TmSession session);

@@ -25,8 +25,8 @@ bool warnsFirst(http::EwsContext* context, std::string heading, int how_to_go_on
 // of boxes also those that it does not.
 bool isTouched(http::EwsContext* context, const char* control);
 
-// What the first click on this page was answered, or null: then it is the first. Values are set a second time before anybody asks,
-// since others may have set them in between.
+// What the first click on this page was answered, or null: then it is the first. Outside wizards, it counts only where the second one
+// would be refused: that sets its values anew, since others may have set them in between.
 const char* firstAnswer(http::EwsContext* context);
 
 // On the form's page: others have changed meanwhile what it shows, so nothing was taken.

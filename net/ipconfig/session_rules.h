@@ -3,7 +3,8 @@
 // The rules that every change of the IPv4 configuration goes through, whoever makes it.
 //
 // When a session's values need the interface to be set anew, its commit is handed to the system manager, and
-// the IPv4 manager applies them (net/ipconfig/reconfigure.h).
+// the IPv4 manager applies them (net/ipconfig/reconfigure.h). What people save last holds: until theirs is in force, the commit of
+// an automatic method is refused.
 
 #include "datastore/tm.h"
 
