@@ -51,6 +51,11 @@ MethodTask task("dhcpc");
 bool keeps_old_address = false;
 bool keeps_lease = false; // also when it stops
 
+// When the address that a server has lent is to be given up, in seconds. It outlives the client: after a new cable another one looks for
+// a server, and the address stays meanwhile.
+int64_t lent_until = DhcpClient::never;
+constexpr int64_t loss_retry = 10; // somebody else may be writing
+
 class DhcpMethod final : public DhcpHost {
 public:
     void run();
@@ -118,7 +123,10 @@ private:
     }
     // A fall-back address stays: it is not the server's to take.
     void loseAddress() override {
-        if (!task.stopping() && key_method_in_effect.get() == method_dhcp) tcpAutoConfigResetIP();
+        if (task.stopping()) return;
+        const bool is_lent = key_method_in_effect.get() == method_dhcp;
+        lent_until = is_lent ? now() + loss_retry : DhcpClient::never;
+        if (is_lent) tcpAutoConfigResetIP();
     }
     bool keepOldAddress() override {
         const uint32_t address = storedAddress(key_ip_address);
@@ -138,6 +146,7 @@ private:
     bool openDevices();
     void wait();
     void followNames();
+    void followLease();
 
     char interface_[16] = "";
     uint8_t mac_[6] = {};
@@ -165,11 +174,19 @@ void DhcpMethod::followNames() {
     if (has_changed && key_method_in_effect.get() == method_dhcp) client_.verify();
 }
 
+void DhcpMethod::followLease() {
+    if (const auto& lease = client_.lease()) {
+        lent_until = lease->endless ? DhcpClient::never : lease->endAt();
+    } else if (now() >= lent_until) {
+        loseAddress();
+    }
+}
+
 void DhcpMethod::wait() {
     waiter_.toRead(frames_);
     waiter_.toRead(commands_);
-    const int64_t left =
-        client_.wakeAt() == DhcpClient::never ? 3600 : std::max<int64_t>(client_.wakeAt() - now(), 0);
+    const int64_t loss = client_.lease() ? DhcpClient::never : lent_until;
+    const int64_t left = std::clamp<int64_t>(std::min(client_.wakeAt(), loss) - now(), 0, 3600);
     waiter_.until(tick64Get() + static_cast<uint64_t>(ticksIn(left)));
     waiter_.wait();
     followNames();
@@ -191,6 +208,7 @@ void DhcpMethod::run() {
         while (!task.stopping()) {
             wait();
             if (!task.stopping()) client_.onTime();
+            followLease();
         }
         // While the link goes down and up nobody would hear it.
         client_.release(!keeps_lease && dmGetUint32D(key_interface_toggled, 0) == 0);
