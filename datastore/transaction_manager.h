@@ -46,9 +46,8 @@ public:
 private:
     int validate(TmSession session, tmSessionObject_t& object) const;
     int stage(const tmSessionObject_t& object);
-    std::vector<std::string> storedPlaces(TmSession session, Key list);
     void stagePlaces(Key list, std::vector<std::string> wanted, const std::vector<std::string>& present);
-    int followLists(TmSession session);
+    int followLists();
     void closeLists(TmSession session);
     const StagedValue* staged(Key key, int index) const;
 
