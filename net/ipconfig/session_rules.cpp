@@ -217,7 +217,7 @@ void stageMethodFlags(TmSession session, uint32_t method) {
         values.set(key_bootp_enabled, method == method_bootp);
         values.set(key_dhcp_enabled, method == method_dhcp);
         values.set(key_rarp_enabled, method == method_rarp);
-        if (method == method_bootp || method == method_dhcp) values.set(key_address_obtained, 0u);
+        values.set(key_address_obtained, 0u);
     }
     values.set(key_address_staged, 0u);
 }
