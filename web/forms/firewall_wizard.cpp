@@ -337,7 +337,11 @@ bool changePolicy(EwsContext* context, const std::function<int(SessionValues&)>&
         return false;
     };
     ConfigSession session(source_web | session_read_write);
-    if (!session) return fail(text_web_busy, ztwebGetNlsStr(context, text_web_try_again));
+    if (!session) {
+        keepTyped(context);
+        tellBusy(context);
+        return false;
+    }
     if (const int text = change(session)) return fail(text);
     int why = 0;
     return session.commit(&why) == 0 || fail(text_web_not_committed, whyNot(context, why));
