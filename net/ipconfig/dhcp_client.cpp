@@ -82,6 +82,8 @@ void DhcpClient::sendDiscover(bool new_exchange) {
     if (new_exchange) exchange_start_ = host_.now();
     DhcpWriter message;
     message.addNumber(dhcp_option::message_type, dhcp_discover, 1);
+    const uint32_t wanted = host_.wantedAddress();
+    if (wanted != 0 && wanted != declined_) message.addAddress(dhcp_option::requested_address, wanted);
     host_.addOptions(message, nullptr);
     // The number stays the same in one exchange, so that an offer which comes late still counts.
     host_.send(message.finish(header(new_exchange), least_message), 0, everybody);
@@ -108,6 +110,7 @@ bool DhcpClient::sendRequest() {
 }
 
 void DhcpClient::sendDecline(const DhcpMessage& answer, bool in_use) {
+    declined_ = answer.offered;
     DhcpMessage head = header(true);
     head.relay = answer.relay;
     const std::string address = dottedForm(answer.offered);

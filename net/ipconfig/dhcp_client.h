@@ -30,6 +30,7 @@ public:
     virtual bool send(const std::vector<uint8_t>& message, uint32_t source, uint32_t destination) = 0;
     virtual bool addressInUse(uint32_t address) = 0; // asks the network; takes half a second
 
+    virtual uint32_t wantedAddress() = 0; // that servers are asked for; 0: any
     virtual void addOptions(DhcpWriter& message, const DhcpLease* lease) = 0;
     virtual void addIdentity(DhcpWriter& message) = 0; // by which servers find the lease again
     virtual int64_t timeToCollectOffers() = 0;
@@ -110,6 +111,7 @@ private:
     int64_t exchange_start_ = 0;
     int wait_ = 0, count_ = 0;
     int naks_in_a_row_ = 0;
+    uint32_t declined_ = 0; // somebody has it: many a server would give it again to who asks for it
     int64_t last_force_renew_ = -1;
     std::optional<DhcpMessage> offer_;
     std::optional<DhcpLease> lease_;

@@ -28,6 +28,7 @@ struct FuzzHost final : DhcpHost {
         return true;
     }
     bool addressInUse(uint32_t address) override { return address % 7 == 0; }
+    uint32_t wantedAddress() override { return ipv4(10, 0, 0, 7); }
     void addOptions(DhcpWriter&, const DhcpLease*) override {}
     void addIdentity(DhcpWriter&) override {}
     int64_t timeToCollectOffers() override { return 5; }

@@ -101,6 +101,7 @@ private:
         return in_use;
     }
 
+    uint32_t wantedAddress() override { return tcpDhcpWantedAddress(); }
     void addOptions(DhcpWriter& message, const DhcpLease* lease) override { tcpDhcpSetOptions(message, lease); }
     void addIdentity(DhcpWriter& message) override { addClientId(message); }
     int64_t timeToCollectOffers() override { return key_dhcp_arbitration.get(); }

@@ -18,6 +18,9 @@ enum class ReplyKind {
 // refused or another session writes; other refused values are left out.
 bool saveReply(const DhcpMessage& reply, ReplyKind kind);
 
+// The address that the device had last, if a server lent it: people's queues lead there, and others may ask for one, too. Or 0.
+uint32_t tcpDhcpWantedAddress();
+
 // The options that go into every DISCOVER and REQUEST.
 void tcpDhcpSetOptions(DhcpWriter& message, const DhcpLease* lease);
 void addClientId(DhcpWriter& message);
