@@ -214,8 +214,11 @@ bool isMethod(uint32_t method) {
 void stageMethodFlags(TmSession session, uint32_t method) {
     SessionValues values(session);
     if (values.word(key_address_staged) == 0 && method != method_none) {
-        values.set(key_bootp_enabled, method == method_bootp);
-        values.set(key_dhcp_enabled, method == method_dhcp);
+        // Who chooses the fall-back that the device has already stops nobody who is asked beside it.
+        const bool go_on = (method == method_auto_ip || method == method_default_ip) &&
+                           method == key_method_in_effect.get() && values.word(key_default_ip_dhcp);
+        values.set(key_bootp_enabled, method == method_bootp || go_on);
+        values.set(key_dhcp_enabled, method == method_dhcp || go_on);
         values.set(key_rarp_enabled, method == method_rarp);
         values.set(key_address_obtained, 0u);
     }
