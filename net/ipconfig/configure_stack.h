@@ -13,6 +13,9 @@ int tcpConfigureStack(uint32_t address, uint32_t mask, uint32_t gateway, uint32_
 // The same with all three values, also when they are 0, and one attempt.
 int tcpConfigureStackIP(uint32_t address, uint32_t mask, uint32_t gateway, uint32_t configurator);
 
+// Takes the address away that DHCP has lent.
+void tcpAutoConfigResetIP();
+
 // For the manager: an address that waits comes into force when a session has ended, and counts no more when the search has.
 void configureWaitingAddress();
 void dropWaitingAddress();

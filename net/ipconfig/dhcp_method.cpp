@@ -51,11 +51,6 @@ MethodTask task("dhcpc");
 bool keeps_old_address = false;
 bool keeps_lease = false; // also when it stops
 
-// When the address that a server has lent is to be given up, in seconds. It outlives the client: after a new cable another one looks for
-// a server, and the address stays meanwhile.
-int64_t lent_until = DhcpClient::never;
-constexpr int64_t loss_retry = 10; // somebody else may be writing
-
 class DhcpMethod final : public DhcpHost {
 public:
     void run();
@@ -116,18 +111,15 @@ private:
         clearAll(troubles); // this reply may have some of its own
         clear(status_duplicate_address);
         if (!saveReply(lease.parameters, ReplyKind::dhcp)) return false;
+        key_lent_until.set(0);
         dmSetUint32(key_dhcp_state, dhcp_configured);
         clear(status_dhcp_running);
         serverNameIsUnused(lease.parameters) ? warn(status_server_name_unused, 0)
                                              : clear(status_server_name_unused);
         return true;
     }
-    // A fall-back address stays: it is not the server's to take.
     void loseAddress() override {
-        if (task.stopping()) return;
-        const bool is_lent = key_method_in_effect.get() == method_dhcp;
-        lent_until = is_lent ? now() + loss_retry : DhcpClient::never;
-        if (is_lent) tcpAutoConfigResetIP();
+        if (!task.stopping()) key_lent_until.set(static_cast<uint32_t>(now()));
     }
     bool keepOldAddress() override {
         const uint32_t address = storedAddress(key_ip_address);
@@ -147,7 +139,7 @@ private:
     bool openDevices();
     void wait();
     void followNames();
-    void followLease();
+    void leaveLease();
 
     char interface_[16] = "";
     uint8_t mac_[6] = {};
@@ -175,19 +167,16 @@ void DhcpMethod::followNames() {
     if (has_changed && key_method_in_effect.get() == method_dhcp) client_.verify();
 }
 
-void DhcpMethod::followLease() {
-    if (const auto& lease = client_.lease()) {
-        lent_until = lease->endless ? DhcpClient::never : lease->endAt();
-    } else if (now() >= lent_until) {
-        loseAddress();
-    }
+// The address stays while the next client looks for a server, as after a new cable.
+void DhcpMethod::leaveLease() {
+    const auto& lease = client_.lease();
+    if (lease && !lease->endless) key_lent_until.set(static_cast<uint32_t>(lease->endAt()));
 }
 
 void DhcpMethod::wait() {
     waiter_.toRead(frames_);
     waiter_.toRead(commands_);
-    const int64_t loss = client_.lease() ? DhcpClient::never : lent_until;
-    const int64_t left = std::clamp<int64_t>(std::min(client_.wakeAt(), loss) - now(), 0, 3600);
+    const int64_t left = std::clamp<int64_t>(client_.wakeAt() - now(), 0, 3600);
     waiter_.until(tick64Get() + static_cast<uint64_t>(ticksIn(left)));
     waiter_.wait();
     followNames();
@@ -209,8 +198,8 @@ void DhcpMethod::run() {
         while (!task.stopping()) {
             wait();
             if (!task.stopping()) client_.onTime();
-            followLease();
         }
+        leaveLease();
         // While the link goes down and up nobody would hear it.
         client_.release(!keeps_lease && dmGetUint32D(key_interface_toggled, 0) == 0);
     }
@@ -282,11 +271,6 @@ int tcpDhcpStop() {
 
 void tcpDhcpDisableLeaseRelease() {
     keeps_lease = task.running();
-}
-
-void tcpAutoConfigResetIP() {
-    tcpConfigureStackIP(0, 0, 0, method_dhcp);
-    statusClearRange(key_ipv4_status, status_duplicate_address, status_last_ip - 1);
 }
 
 void bindDhcpMethod() {

@@ -14,7 +14,6 @@ int vireo_dhcpv4Init();
 
 int tcpDhcpStart(); // 0, or -1 when DHCP is switched off or runs already
 int tcpDhcpStop();
-void tcpAutoConfigResetIP(); // gives the address back
 
 // Before a restart that the device comes back from soon: the server is not told that its lease ends.
 void tcpDhcpDisableLeaseRelease();
