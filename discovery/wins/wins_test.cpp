@@ -2,7 +2,10 @@
 
 #include "datastore/test_store.h"
 #include "datastore/tm.h"
+#include "datastore/waiter.h"
+#include "net/ipconfig/configure_stack.h"
 #include "platform/bytes.h"
+#include "settings/dhcp.h"
 #include "settings/names.h"
 #include "tests/support/network/server_lan.h"
 
@@ -95,6 +98,18 @@ TEST_F(ServerLan, WinsGoesBackToTheFirstServerWhenTheSecondIsTakenAway) {
     const auto requests = heard(1);
     ASSERT_FALSE(requests.empty());
     EXPECT_EQ(requests.front().to, first);
+}
+
+// The settings have the old address until services have stopped. With the new one this service registers as it starts.
+TEST_F(ServerLan, WinsHearsNoAddressThatIsBeingReplaced) {
+    vireo_winsinit();
+    key_primary_wins.set(ipv4(10, 1, 2, 11));
+    ASSERT_EQ(vireo_winsactv(), 0);
+    ASSERT_FALSE(heard(10).empty());
+    const Waiter system_manager{loamKeyTransMgrReConfigSession};
+    ASSERT_EQ(tcpConfigureStack(ipv4(10, 1, 2, 77), test_mask, 0, method_dhcp), 0);
+    dmSetUint32(key_dhcp_state, dhcp_configured);
+    EXPECT_TRUE(heard(1).empty());
 }
 
 } // namespace
