@@ -154,6 +154,18 @@ int netstackMakeRoom(const tcp_pcb_listen* listener) {
     return true;
 }
 
+// As long as one who says nothing: `keep_idle` and its kin say it. Of too many, those that came first give way.
+int netstackWaitsFor(const tcp_pcb* connection) {
+    constexpr int most_asleep = 32;
+    const uint32_t patience =
+        (connection->keep_idle + connection->keep_cnt * connection->keep_intvl) / TCP_SLOW_INTERVAL;
+    if (!ip_get_option(connection, SOF_KEEPALIVE) || tcp_ticks - connection->tmr > patience) return false;
+    int newer = 0;
+    for (const tcp_pcb* pcb = tcp_active_pcbs; pcb != connection; pcb = pcb->next)
+        newer += pcb->nrtx >= TCP_MAXRTX;
+    return newer < most_asleep;
+}
+
 void netstackCountSegment(const tcp_pcb* connection, uint32_t sequence, uint16_t length) {
     netstack::SegmentCounts& counts = netstack::segment_counts;
     const auto ahead = static_cast<int32_t>(sequence - connection->rcv_nxt);

@@ -4,6 +4,7 @@
 #include <deque>
 #include <functional>
 #include <gtest/gtest.h>
+#include <string>
 #include <vector>
 
 #include "lwip/inet_chksum.h"
@@ -283,6 +284,36 @@ TEST_F(NetstackTest, AConnectionThatHasEndedIsRememberedForTwoLifetimesOfASegmen
     EXPECT_TRUE(tcp_tw_pcbs);
     pass(2'000);
     EXPECT_FALSE(tcp_tw_pcbs);
+}
+
+// His laptop is shut when his answer is sent, and the card has ended the connection long before he opens it.
+TEST_F(NetstackTest, WhoSleepsGetsHisAnswerWhenHeWakesUp) {
+    constexpr uint32_t nap = 3600 * 1000;
+    listen(100);
+    std::vector<std::string> heard(40);
+    for (std::string& answer : heard) {
+        tcp_pcb* const client = connect();
+        tcp_arg(client, &answer);
+        tcp_recv(client, [](void* answer, tcp_pcb*, pbuf* data, err_t) {
+            if (data) static_cast<std::string*>(answer)->append(static_cast<char*>(data->payload), data->len);
+            if (data) pbuf_free(data);
+            return err_t(ERR_OK);
+        });
+        pass(10);
+    }
+    card->loses = peer->loses = [] { return true; };
+    for (tcp_pcb* connection : accepted) {
+        ip_set_option(connection, SOF_KEEPALIVE);
+        connection->keep_cnt = nap / connection->keep_intvl;
+        tcp_backlog_accepted(connection);
+        tcp_write(connection, "done", 4, TCP_WRITE_FLAG_COPY);
+        tcp_close(connection);
+    }
+    pass(nap);
+    card->loses = peer->loses = [] { return false; };
+    pass(60'000);
+    EXPECT_EQ(heard.back(), "done");
+    EXPECT_EQ(heard.front(), "") << "they do not fill the memory";
 }
 
 TEST_F(NetstackTest, SegmentsAreCountedByWhatBecomesOfThem) {
