@@ -182,8 +182,6 @@ const char* Job::reason() const {
         return printerWaitsForSomebody() ? "printer-stopped" : "job-printing";
     case JobState::canceled:
         return "job-canceled-by-user";
-    case JobState::aborted:
-        return "aborted-by-system";
     case JobState::completed:
         return "job-completed-successfully";
     default:
