@@ -37,6 +37,10 @@ private:
     bool mine_;
 };
 
+// The same for a request that changes settings: tries until `begins` is true, as long as the change in its way is over in a moment.
+// That is another request's, and everybody's for which the network restarts. False when it is not, or takes too long.
+bool beginAfterOthers(const std::function<bool()>& begins);
+
 // Sends a datagram over the transport with this code. False when it is closed or refuses.
 bool sendDatagram(uint32_t transport, const uint8_t* data, int length, const uint8_t* destination);
 

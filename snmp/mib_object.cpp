@@ -7,6 +7,7 @@
 #include "platform/errors.h"
 #include "platform/task.h"
 #include "settings/addresses.h"
+#include "snmp/agent.h"
 #include "texts/setting_texts.h"
 #include "texts/utf8.h"
 
@@ -47,10 +48,13 @@ Changes& changesOf(Packet* packet) {
 
 // Null when somebody else is configuring.
 SessionValues* sessionOf(Changes& changes) {
-    if (!changes.session) changes.session = std::make_unique<ConfigSession>(source_snmp | session_read_write);
-    if (*changes.session) return changes.session.get();
-    changes.session.reset();
-    return nullptr;
+    const auto opens = [&] {
+        changes.session = std::make_unique<ConfigSession>(source_snmp | session_read_write);
+        if (!*changes.session) changes.session.reset();
+        return changes.session != nullptr;
+    };
+    if (!changes.session) beginAfterOthers(opens);
+    return changes.session.get();
 }
 
 // ----------------------------------------------------------------------------------------------------------- instances
