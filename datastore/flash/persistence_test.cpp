@@ -114,24 +114,29 @@ TEST_F(Persistence, TheLastSaveHasWhatWasSetAfterTheOneBefore) {
     EXPECT_EQ(dmGetUint32D(number, 0), 2u);
 }
 
+// Whether it stops before the saving task has ended, or after.
 TEST_F(Persistence, AStoppedTaskDoesNotKeepTheDeviceFromSaving) {
-    {
+    for (const bool has_saved_before : {false, true}) {
+        const uint32_t value = has_saved_before ? 3 : 2;
+        {
+            const auto start = started();
+            dmKeepUint32(number, 1);
+            if (has_saved_before) dmFileOpsShutdown();
+            dmSetUint32(number, value);
+            static const auto stop = [](void*, const void* set, Key, int, int) {
+                return *static_cast<const uint32_t*>(set) ? taskSuspend(0) : 0;
+            };
+            dmCreateUint32(0x08770009, nullptr, stop, nullptr, 0, nullptr);
+            const TaskId stopped = taskSpawn("stopped", 70, 0, 0, +[] { dmSetUint32(0x08770009, 1); });
+            taskDelay(1);
+            EXPECT_EQ(dmFileOpsShutdown(), 0);
+            taskResume(stopped);
+            taskDelay(1);
+        }
         const auto start = started();
         dmKeepUint32(number, 1);
-        dmSetUint32(number, 2);
-        static const auto stop = [](void*, const void* value, Key, int, int) {
-            return *static_cast<const uint32_t*>(value) ? taskSuspend(0) : 0;
-        };
-        dmCreateUint32(0x08770009, nullptr, stop, nullptr, 0, nullptr);
-        const TaskId stopped = taskSpawn("stopped", 70, 0, 0, +[] { dmSetUint32(0x08770009, 1); });
-        taskDelay(1);
-        EXPECT_EQ(dmFileOpsShutdown(), 0);
-        taskResume(stopped);
-        taskDelay(1);
+        EXPECT_EQ(dmGetUint32D(number, 0), value);
     }
-    const auto start = started();
-    dmKeepUint32(number, 1);
-    EXPECT_EQ(dmGetUint32D(number, 0), 2u);
 }
 
 TEST_F(Persistence, AWriterThatFailsDoesNotKeepTheDeviceFromEnding) {
