@@ -109,7 +109,8 @@ const char* formPosted(EwsContext* context, const char* page) {
     if (const char* answer = isStep(context) ? firstAnswer(context) : nullptr) return answer;
     if (const char* answer = answerLostStep(context, page)) return answer;
     if (const char* answer = answerLostToHttps(context, page)) return answer;
-    if (ewsKeepUntouched(context, makesSomethingNew(page))) return nullptr;
+    const auto untouched = makesSomethingNew(page) ? Untouched::is_meant_as_shown : Untouched::stays_as_it_is;
+    if (ewsKeepUntouched(context, untouched)) return nullptr;
     if (const char* answer = firstAnswer(context)) return answer; // he has changed it himself
     tellOutdated(context);
     return ofRequest(context, page);

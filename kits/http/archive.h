@@ -28,10 +28,14 @@ std::map<std::string, std::string> ewsPostedTexts(EwsContext* context);
 // ewaFormFields. What was posted there, or null when it was left out.
 const char* ewsPostedHidden(EwsContext* context, const char* name);
 
-// For the hook ewaFormPosted: gives each field that the reader has not touched the value that is in force now, whatever others have set
-// since his page was shown. A program that leaves out `Shown` means all values. False when he has touched the rows of a table that
-// others have changed meanwhile. `tables_alone`: all other fields are meant as they were shown, because they make something new.
-bool ewsKeepUntouched(EwsContext* context, bool tables_alone);
+// What a field means that the reader has not touched. The rows of a table always stay as they are.
+enum class Untouched {
+    stays_as_it_is,   // now, whatever others have set since his page was shown
+    is_meant_as_shown // the form makes something new out of all its fields
+};
+// For the hook ewaFormPosted: puts this into the posted form. A program that leaves out `Shown` means all values. False when he has
+// touched the rows of a table that others have changed meanwhile.
+bool ewsKeepUntouched(EwsContext* context, Untouched untouched);
 
 // True while a serve or select callback is called to compare: what was typed does not count then.
 bool ewsCompares(const EwsContext* context);
