@@ -116,9 +116,13 @@ const char* formPosted(EwsContext* context, const char* page) {
     return ofRequest(context, page);
 }
 
-const char* formAnswered(EwsContext* context, const char* page) {
+void formAnswered(EwsContext* context, const char* page) {
     noteAnswer(context, page);
-    return stepAddress(context, page);
+    const bool has_failed = !stateOf(context).results.empty() && !hasApplied(context);
+    if (const char* address = stepAddress(context, page))
+        ewsContextSendRedirect(context, address);
+    else // scripts look at the status alone
+        ewsContextSendReply(context, page, has_failed ? ews_http_status_422 : 200);
 }
 
 } // namespace vireo

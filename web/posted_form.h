@@ -40,6 +40,6 @@ void expectNoSecondClick(http::EwsContext* context);
 // The kit's hooks (kits/http/server.h).
 std::map<std::string, std::string> formFields(http::EwsContext* context);
 const char* formPosted(http::EwsContext* context, const char* page);
-const char* formAnswered(http::EwsContext* context, const char* page);
+void formAnswered(http::EwsContext* context, const char* page);
 
 } // namespace vireo

@@ -69,7 +69,7 @@ Hooks hooks() {
             .ewaErrorDocument = errorDocument,
             .ewaFormFields = formFields,
             .ewaFormPosted = formPosted,
-            .ewaAnswerAddress = formAnswered,
+            .ewaFormAnswered = formAnswered,
             .ewaNetLocalHostName = localHostName,
             .ewaFilePost = ewaFilePost,
             .ewaSecondaryData = ewaSecondaryData,

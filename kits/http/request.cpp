@@ -164,8 +164,8 @@ int ewsContextSetFile(EwsContext* context, int handle, const FileParameters& par
     return 0;
 }
 
-int ewsContextSendReply(EwsContext* context, const char* path) {
-    return context->choose(context->file.bound ? Answer{Answer::file} : Answer{Answer::page, 200, path, {}});
+int ewsContextSendReply(EwsContext* context, const char* path, int status) {
+    return context->choose(context->file.bound ? Answer{Answer::file} : Answer{Answer::page, status, path, {}});
 }
 
 int ewsContextSendError(EwsContext* context, EwsStatus status, const char* page) {
