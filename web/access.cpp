@@ -11,7 +11,6 @@
 #include "settings/proxy.h"
 #include "web/connection.h"
 #include "web/frame.h"
-#include "web/posted_form.h"
 #include "web/printer_sync.h"
 
 #include <algorithm>
@@ -150,9 +149,7 @@ std::string secureAddress(const std::string& host, const std::string& local_addr
 }
 
 const char* answerLostToHttps(EwsContext* context, const char* page) {
-    if (!ewsContextNetHandle(context)->page.needs_https) return nullptr;
-    const char* first = firstAnswer(context);
-    return first ? first : tellLostForm(context, page);
+    return ewsContextNetHandle(context)->page.needs_https ? tellLostForm(context, page) : nullptr;
 }
 
 const char* ewaURLHook(EwsContext* context, const char* path) {

@@ -174,7 +174,7 @@ const char* ewaFormSubmit_DownloadForm(EwsContext* context, DownloadForm*) {
     else
         addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_no_file));
     upload.end();
-    expectNoSecondClick(context);
+    forgetAnswer(context);
     return "/dld_result.htm";
 }
 

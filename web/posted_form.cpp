@@ -50,20 +50,13 @@ bool isStep(EwsContext* context) {
 // Who was refused may choose another file of the same name, and press the same button.
 void noteAnswer(EwsContext* context, const char* page) {
     const PageState& state = stateOf(context);
-    if (!state.click || hasRefusals(context)) return;
+    if (!state.click || state.forgets || hasRefusals(context)) return;
     const uint64_t end = tickIn(seconds_for_second_click);
     last_answers[isStep(context)] = {state.click,           page, state.next, state.results, state.typed,
                                      wizardNumber(context), end};
 }
 
-// Nobody can guess it: what a page was answered is for those who have seen it.
-std::string newPageNumber() {
-    uint64_t number = 0;
-    return randomBytes(&number, sizeof number) ? std::to_string(number) : "";
-}
-
-} // namespace
-
+// What the first click on this page was answered; null: this is the first.
 const char* firstAnswer(EwsContext* context) {
     PageState& state = stateOf(context);
     const Answer& first = last_answers[isStep(context)];
@@ -74,6 +67,14 @@ const char* firstAnswer(EwsContext* context) {
     state.typed = first.typed;
     return ofRequest(context, first.page);
 }
+
+// Nobody can guess it: what a page was answered is for those who have seen it.
+std::string newPageNumber() {
+    uint64_t number = 0;
+    return randomBytes(&number, sizeof number) ? std::to_string(number) : "";
+}
+
+} // namespace
 
 bool warnsFirst(EwsContext* context, std::string heading, int how_to_go_on) {
     const char* warned = ewsPostedHidden(context, "Warned");
@@ -93,8 +94,8 @@ void tellOutdated(EwsContext* context) {
               ztwebGetNlsStr(context, text_web_outdated_why));
 }
 
-void expectNoSecondClick(EwsContext* context) {
-    stateOf(context).click = 0;
+void forgetAnswer(EwsContext* context) {
+    stateOf(context).forgets = true;
 }
 
 std::map<std::string, std::string> formFields(EwsContext* context) {
@@ -106,23 +107,26 @@ std::map<std::string, std::string> formFields(EwsContext* context) {
 
 const char* formPosted(EwsContext* context, const char* page) {
     stateOf(context).click = clickOf(context);
-    if (const char* answer = isStep(context) ? firstAnswer(context) : nullptr) return answer;
+    if (isStep(context)) // or it would go one step too far
+        if (const char* first = firstAnswer(context)) return first;
     if (const char* answer = answerLostStep(context, page)) return answer;
     if (const char* answer = answerLostToHttps(context, page)) return answer;
     const auto untouched = makesSomethingNew(page) ? Untouched::is_meant_as_shown : Untouched::stays_as_it_is;
     if (ewsKeepUntouched(context, untouched)) return nullptr;
-    if (const char* answer = firstAnswer(context)) return answer; // he has changed it himself
     tellOutdated(context);
     return ofRequest(context, page);
 }
 
 void formAnswered(EwsContext* context, const char* page) {
+    const auto hasFailed = [&] { return !stateOf(context).results.empty() && !hasApplied(context); };
+    // Unless it is for what he has typed, his first click may be the reason: it is being applied, or has changed what the page showed.
+    if (hasFailed() && !hasRefusals(context))
+        if (const char* first = firstAnswer(context)) page = first;
     noteAnswer(context, page);
-    const bool has_failed = !stateOf(context).results.empty() && !hasApplied(context);
     if (const char* address = stepAddress(context, page))
         ewsContextSendRedirect(context, address);
     else // scripts look at the status alone
-        ewsContextSendReply(context, page, has_failed ? ews_http_status_422 : 200);
+        ewsContextSendReply(context, page, hasFailed() ? ews_http_status_422 : 200);
 }
 
 } // namespace vireo
