@@ -1,5 +1,6 @@
 #include "net/ipx/spx.h"
 
+#include "datastore/crypto.h"
 #include "net/ipx/ipx.h"
 #include "net/stack/stack.h"
 #include "platform/errors.h"
@@ -282,11 +283,15 @@ void slowTimeout() {
 
 // ---------------------------------------------------------------------------------------------------------------- requests
 
+// Not the same after each start: who still waits for a card that was switched off would take its call for one of the old connection.
+uint16_t newId() {
+    static auto last = uint16_t(randomBelow(nobody));
+    last = uint16_t(last + 64);
+    return last == nobody ? ++last : last;
+}
+
 int attach(DomainSocket* socket) {
-    static uint16_t last_id = 1;
-    auto* connection = new Connection{.socket = socket};
-    last_id = uint16_t(last_id + 64);
-    connection->id = last_id == nobody ? ++last_id : last_id;
+    auto* connection = new Connection{.socket = socket, .id = newId()};
     connections.push_back(connection);
     socket->control_block = connection;
     socket->send_low_water = spx_largest_data;

@@ -43,8 +43,7 @@ class Wire:
 
     def __init__(self, path, frame_type="802.2", network=b"\0\0\0\x2a", capture=None):
         self.node, self.network, self.frame_type = b"\x02\0\0\0\0\x51", network, frame_type
-        self.socket = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
-        self.socket.connect(path)
+        self.plug_in(path)
         self.capture = open(capture, "wb") if capture else None
         if self.capture:
             self.capture.write(struct.pack("<IHHiIII", 0xA1B2C3D4, 2, 4, 0, 0, 65535, 1))
@@ -60,6 +59,11 @@ class Wire:
         self.listeners[RIP] = self.hear_rip
         self.every(5, self.announce_network)
         self.every(0.05, self.deliver_late)
+
+    def plug_in(self, path):
+        """Into the card that is there now."""
+        self.socket = socket.socket(socket.AF_UNIX, socket.SOCK_SEQPACKET)
+        self.socket.connect(path)
 
     def every(self, seconds, action):
         self.timers.append([0, seconds, action])
