@@ -182,6 +182,8 @@ TEST_F(IpxTest, WhoHasHungUpConfirmsNoMoreData) {
     const uint16_t card = swap16(answer(spx_system | spx_wants_answer, 0, anybody, 0).source);
     const int server = accept(listener, nullptr, nullptr);
     EXPECT_EQ(swap16(answer(spx_end_of_message, 0, card, 0).acknowledge), 1);
+    spxTakeNoMore(server);
+    EXPECT_EQ(swap16(answer(spx_end_of_message, 0, card, 1).acknowledge), 1) << "though it is empty";
     close(server);
     EXPECT_EQ(swap16(answer(spx_end_of_message, 0, card, 1).acknowledge), 1);
     EXPECT_EQ(answer(0, spx_ends, card, 2).datastream, spx_end_confirmed);

@@ -185,7 +185,7 @@ void takeData(Connection& connection, const SpxHeader& header, Packet* data) {
     ++counters.received;
     counters.repeated += isAfter(connection.expected, swap16(header.sequence));
     DomainSocket* const socket = connection.socket;
-    const bool has_room = socket && socket->received.space() >= packetLength(data);
+    const bool has_room = socket && socket->received.space() >= packetLength(data) + int(sizeof header);
     if (ends ? socket && !is_next : !is_next || !has_room) {
         m_freem(data);
         return acknowledge(connection); // it is repeated
@@ -410,6 +410,11 @@ constinit const Protocol spx_protocol{.type = socket_sequenced,
 bool spxIsBound(uint16_t port) {
     return std::any_of(connections.begin(), connections.end(),
                        [port](const Connection* each) { return each->port == port && each->socket; });
+}
+
+void spxTakeNoMore(int descriptor) {
+    constexpr int no_packet = 1; // has room there
+    setsockopt(descriptor, socket_option::level, socket_option::receive_buffer, no_packet);
 }
 
 const SpxStatistics& spxStatistics() {

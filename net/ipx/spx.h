@@ -25,6 +25,9 @@ inline constexpr uint8_t spx_system = 0x80, spx_wants_answer = 0x40, spx_end_of_
 inline constexpr uint8_t spx_ends = 0xFE, spx_end_confirmed = 0xFF;
 inline constexpr int spx_largest_data = 576 - 42;
 
+// For who is about to hang up: no packet that comes from now on is confirmed. Those before can still be read.
+void spxTakeNoMore(int descriptor);
+
 extern const Protocol spx_protocol;
 bool spxIsBound(uint16_t port);
 void spxInit();

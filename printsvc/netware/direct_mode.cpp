@@ -387,6 +387,7 @@ void DirectMode::start() {
 // What a station has sent whole is printed: it was told that the card has it.
 void DirectMode::stop() {
     const auto takeRest = [this](Client& client) {
+        if (client.isPrinter()) spxTakeNoMore(client.socket);
         do
             finishWhole(job_);
         while (client.isPrinter() && receive(client));

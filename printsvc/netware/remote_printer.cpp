@@ -294,6 +294,7 @@ void RemotePrinter::serve() {
 
 // What the print server has sent whole is printed: it has no such job any more.
 void RemotePrinter::stop() {
+    if (connection_ >= 0) spxTakeNoMore(connection_);
     do
         finishWhole(job_);
     while (connection_ >= 0 && receive());
