@@ -39,20 +39,27 @@ static std::string ownNameInRow(Key table, int row, TmSession session) {
     return readRow(session, table, row, &services) && services.word == pm_user_defined ? services.name : "";
 }
 
-int choiceOf(std::string_view name) {
-    constexpr size_t numbers = INT32_MAX - first_own_template;
-    return first_own_template + static_cast<int>(std::hash<std::string_view>()(name) % numbers);
+static int choiceOf(Key table, const std::string& name) {
+    std::vector<OwnTemplate>& own = wizard.own_templates;
+    const auto place = std::ranges::find_if(own, [&](const OwnTemplate& each) {
+        return each.table == table && (each.name == name || each.old_name == name);
+    });
+    const auto choice = first_own_template + static_cast<int>(place - own.begin());
+    if (place == own.end()) own.push_back({table, name});
+    return choice;
 }
-static int rowOfName(Key table, int choice, TmSession session) {
-    for (int row = 0; row < dmNumObjects(table); ++row) {
-        const std::string name = ownNameInRow(table, row, session);
-        if (!name.empty() && choiceOf(name) == choice) return row;
-    }
+
+static int rowOfName(Key table, const std::string& name, TmSession session) {
+    for (int row = 0; row < dmNumObjects(table) && !name.empty(); ++row)
+        if (ownNameInRow(table, row, session) == name) return row;
     return -1;
 }
 int rowOfChoice(Key table, int choice, TmSession session) {
-    const int row = rowOfName(table, choice, session);
-    return row < 0 && choice == wizard.old_name ? rowOfName(table, wizard.new_name, session) : row;
+    const auto place = static_cast<size_t>(choice) - first_own_template;
+    if (place >= wizard.own_templates.size()) return -1;
+    const OwnTemplate& own = wizard.own_templates[place];
+    const int row = rowOfName(table, own.name, session);
+    return row < 0 ? rowOfName(table, own.old_name, session) : row;
 }
 
 PmIdPolicy addressTemplate(int choice) {
@@ -85,7 +92,7 @@ std::vector<int> templatesOf(Key table) {
     }
     for (int row = 0; row < dmNumObjects(table); ++row)
         if (const std::string name = ownNameInRow(table, row, 0); !name.empty())
-            choices.push_back(choiceOf(name));
+            choices.push_back(choiceOf(table, name));
     return choices;
 }
 
@@ -372,13 +379,13 @@ int rowToFill(SessionValues& session, Key table) {
     return own < 0 ? pmIsFull(session.handle(), table) : own;
 }
 
-void chooseFilled(Key table, std::string_view name) {
+void chooseFilled(Key table, const std::string& name) {
     const auto chosen = table == key_address_templates ? &PendingRule::addresses : &PendingRule::services;
-    const int own = choiceOf(name);
-    wizard.rule.*chosen = wizard.modified.value_or(own);
-    if (wizard.rule.*chosen == own) return;
-    wizard.old_name = wizard.rule.*chosen; // while the firewall is on, the new one is stored some seconds later
-    wizard.new_name = own;
+    if (wizard.modified) {
+        OwnTemplate& own = wizard.own_templates[static_cast<size_t>(*wizard.modified - first_own_template)];
+        if (own.name != name) own.old_name = std::exchange(own.name, name);
+    }
+    wizard.rule.*chosen = wizard.modified ? *wizard.modified : choiceOf(table, name);
 }
 
 void refuseTemplateName(EwsContext* context, const char* control, Key table, const char* name) {

@@ -14,10 +14,14 @@
 
 namespace vireo {
 
-// Lists name a predefined template by its bit, and a person's by a number behind these that stands for its name: while the wizard is
-// under way, others may put another template into its row.
+// Lists name a predefined template by its bit, and a person's by its place in the wizard's table, behind these. There it keeps its place
+// when it is renamed, and when others put another template into its row.
 inline constexpr int first_own_template = 0x10000;
-int choiceOf(std::string_view name);
+struct OwnTemplate {
+    Key table;
+    std::string name;
+    std::string old_name = {}; // while the firewall is on, a new one is stored some seconds later
+};
 int rowOfChoice(Key table, int choice, TmSession session = 0); // of a person's template; -1 when there is none
 
 struct PendingRule {
@@ -35,8 +39,8 @@ struct FirewallWizard {
 
     Key table = key_address_templates; // of the template that is viewed or deleted
     int viewed = all_addresses;
-    std::optional<int> modified;    // the template that is changed, not made
-    int old_name = 0, new_name = 0; // of the last that was renamed: choices by either mean it
+    std::optional<int> modified; // the template that is changed, not made
+    std::vector<OwnTemplate> own_templates;
     std::string service_template_name;
     std::vector<PmService> services; // chosen for it
 };
@@ -53,8 +57,8 @@ void refuseTemplateName(http::EwsContext* context, const char* control, Key tabl
                         const char* name); // if it is to be
 
 // The row for a template that was made or changed: its own, or a free one. Others may have deleted what is being changed.
-int rowToFill(SessionValues& session, Key table);    // or pm_full
-void chooseFilled(Key table, std::string_view name); // under this name, for the rule that is being made
+int rowToFill(SessionValues& session, Key table);      // or pm_full
+void chooseFilled(Key table, const std::string& name); // under this name, for the rule that is being made
 
 // Commits one change of the templates, so that the next page shows it. `change` answers 0, or the text of what went wrong,
 // which then is a result of the page.
