@@ -172,3 +172,12 @@ mend(core/ipv6/nd6.c [=[
           default_router_list[i].neighbor_entry->state = ND6_STALE;
           default_router_list[i].neighbor_entry->counter.stale_time = 0;
 ]=])
+
+# Who says himself at which hardware address he is has that one from now on. A router or host that was exchanged got no answers until
+# the old one had been asked in vain, after half a minute and more.
+mend(core/ipv6/nd6.c "(default_router_list[i].neighbor_entry->state == ND6_INCOMPLETE)) {" [=[
+(default_router_list[i].neighbor_entry->state == ND6_INCOMPLETE ||
+             memcmp(default_router_list[i].neighbor_entry->lladdr, lladdr_opt->addr, inp->hwaddr_len) != 0)) {]=])
+mend(core/ipv6/nd6.c "        if (neighbor_cache[i].state == ND6_INCOMPLETE) {\n          neighbor_cache[i].netif = inp;" [=[
+        if (neighbor_cache[i].state == ND6_INCOMPLETE || memcmp(neighbor_cache[i].lladdr, lladdr_opt->addr, inp->hwaddr_len) != 0) {
+          neighbor_cache[i].netif = inp;]=])

@@ -554,10 +554,10 @@ TEST_F(HooksTest, AnotherRouterTakesThePlaceOfOneThatIsGone) {
     std::copy_n(address.address, own.size(), own.begin());
     ASSERT_EQ(ipv6Add(test_interface, address), 0);
     taskDelay(5 * kernel::ticks_per_second); // nobody else has it
-    const auto advertise = [&](uint8_t router) {
+    const auto advertise = [&](uint8_t router, uint8_t station = 0) {
         const Ipv6Bytes from = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, router};
         const Bytes advertisement = {134, 0, 0, 0, 64, 0, 7, 8, 0, 0, 0, 0,
-                                     0,   0, 0, 0, 1,  1, 2, 0, 0, 0, 1, router};
+                                     0,   0, 0, 0, 1,  1, 2, 0, 0, 0, 1, station ? station : router};
         put(ethernetFrame(ipv6_type, icmpv6(from, all_nodes, advertisement)));
     };
     advertise(1);
@@ -575,6 +575,8 @@ TEST_F(HooksTest, AnotherRouterTakesThePlaceOfOneThatIsGone) {
     asked(); // nobody is left
     advertise(3);
     EXPECT_EQ(asked(), 3);
+    advertise(3, 4); // another box under the same address
+    EXPECT_EQ(asked(), 4);
 }
 
 TEST_F(HooksTest, GivesUpOnRoutersAfterThreeQuestions) {
