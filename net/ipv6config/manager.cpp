@@ -101,8 +101,9 @@ private:
     Handshake handshake_{{key_ipv6_manager_command, key_ipv6_app_registration, key_ipv6_app_acknowledgement,
                           loamKeyTcpConfigTCPIPv6State},
                          *this};
-    bool has_started_ = false; // the start-up sequence ran: the interface takes addresses
-    bool link_waits_ = false;  // it came up while the system manager led a change
+    bool has_started_ = false;      // the start-up sequence ran: the interface takes addresses
+    bool link_waits_ = false;       // it came up while the system manager led a change
+    bool may_be_elsewhere_ = false; // the link came back, and no router has answered since
     Deadline old_network_timer_;
     std::set<Ipv6Bytes> refused_; // too many routers' addresses, each said once
 } manager;
@@ -120,7 +121,7 @@ void Ipv6Manager::switchOn() {
 void Ipv6Manager::switchOff() {
     dhcp_.stop();
     old_network_timer_.cancel();
-    has_started_ = false;
+    has_started_ = may_be_elsewhere_ = false;
     const std::string interface = port();
     ipv6Solicit(interface.c_str(), false);
     ipv6AcceptAdvertisements(false);
@@ -175,13 +176,14 @@ void Ipv6Manager::onLink() {
     } else if (has_started_) { // it may lead to another network now
         askRouters();
         dhcp_.linkIsBack();
-        old_network_timer_.setAfter(time_for_routers);
+        may_be_elsewhere_ = true;
     } else if (!handshake_.servicesRun()) {
         switchOn();
     }
 }
 
-// What no router has announced since the link came back belongs to the network that the device was on before.
+// Where one router answers after the link came back, what none has announced belongs to the network that the device was on before.
+// While all are silent it may be the same one: a router starts more slowly than a switch, and jobs go on meanwhile.
 void Ipv6Manager::forgetOldNetwork() {
     const std::string interface = port();
     for (const Ipv6Address& address : ipv6Addresses(interface.c_str()))
@@ -343,6 +345,8 @@ void Ipv6Manager::onDuplicate(const DuplicatesReport& report) {
 
 void Ipv6Manager::onReport(const RouterReport& report) {
     if (!has_started_) return;
+    if (report.answers && std::exchange(may_be_elsewhere_, false))
+        old_network_timer_.setAfter(time_for_routers);
     const bool policy_is_silence = key_dhcpv6_policy.get() == dhcpv6_without_router;
     if (!report.answers) {
         if (policy_is_silence) runDhcp(false);
