@@ -21,12 +21,16 @@ bool notNow() {
            errno == error_job_accepted;
 }
 
-// Management stations read whether jobs come.
+// Management stations read whether jobs come. The tasks of several services count here, and another one may have done so while the
+// store took this answer.
 void countComingJobs(int change) {
     static int jobs = 0;
-    const bool came = jobs > 0;
     jobs += change;
-    if (came != (jobs > 0)) dmSetUint32(key_print_busy, jobs > 0);
+    bool come;
+    do {
+        come = jobs > 0;
+        dmSetUint32(key_print_busy, come);
+    } while (come != (jobs > 0));
 }
 
 } // namespace
