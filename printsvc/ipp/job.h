@@ -1,6 +1,7 @@
 #pragma once
 
-// One IPP job: its document on the way to the printer, and what can be asked about it then and later.
+// One IPP job: its document on the way to the printer, and what can be asked about it then and later. It is completed when it is
+// printed. Printers that account for jobs report that between marks before and behind the document; others confirm the job's end.
 
 #include "printsvc/ipp/request.h"
 #include "printsvc/print_client.h"
