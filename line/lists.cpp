@@ -39,7 +39,12 @@ int setAccess(LineSession& line, const LineInput& input) {
         if (input.count == 3 && !parseDottedForm(input.words[2], &entry.mask)) return tm_bad_value;
         if (entry.address == 0) return tm_bad_value;
     }
-    return asListResult(line, qvUtilProcessAccessList(line.session, input.row->key, &entry, sizeof entry, 0));
+    const int refusal =
+        asListResult(line, qvUtilProcessAccessList(line.session, input.row->key, &entry, sizeof entry, 0));
+    const bool is_first = entry.address && SessionValues(line.session).word(key_access_count) == 1;
+    if (refusal == 0 && is_first) // from now on it shuts others out
+        line.note = "NOTE - Computers that use IPv6 always get in, unless the firewall stops them";
+    return refusal;
 }
 
 int setRawPort(LineSession& line, const LineInput& input) {

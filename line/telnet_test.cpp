@@ -119,6 +119,12 @@ TEST_F(Telnet, AsksOnlyWhoSwitchesSnmpOff) {
             << value;
 }
 
+TEST_F(Telnet, WhoBeginsAnAccessListHearsWhomItDoesNotStop) {
+    const std::string seen = type("allow 10.0.0.0 255.0.0.0\rallow 192.0.2.1\rexit\rn\r");
+    EXPECT_THAT(seen, HasSubstr("IPv6 always get in"));
+    EXPECT_EQ(seen.find("IPv6"), seen.rfind("IPv6")) << "once is enough";
+}
+
 TEST_F(Telnet, LinesCanBeEdited) {
     EXPECT_THAT(type("locatoin\b\b\bion Caf\x7F\x7F\x7FHall\t1\rexit\ry\r"), HasSubstr("\b \b"));
     EXPECT_EQ(dmGetText(key_location), "Hall 1");
