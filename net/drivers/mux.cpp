@@ -113,10 +113,6 @@ int muxDevStart(EndObject* device) {
     return exists(device) && device->functions->start(device) == 0 ? 0 : -1;
 }
 
-int muxDevStop(EndObject* device) {
-    return exists(device) && device->functions->stop(device) == 0 ? 0 : -1;
-}
-
 int muxDevUnload(EndObject* device) {
     if (!exists(device)) return -1;
     for (MuxBinding* binding : bindingsOf(device)) {
@@ -204,11 +200,6 @@ int muxMCastAddrAdd(MuxBinding* binding, const uint8_t* address) {
 int muxMCastAddrDel(MuxBinding* binding, const uint8_t* address) {
     EndObject* device = muxDevice(binding);
     return device ? device->functions->multicastDelete(device, address) : error_network_down;
-}
-
-const MulticastList* muxMCastAddrGet(MuxBinding* binding) {
-    EndObject* device = muxDevice(binding);
-    return device ? device->functions->multicastGet(device) : nullptr;
 }
 
 } // namespace vireo

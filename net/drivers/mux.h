@@ -17,7 +17,6 @@ inline constexpr int longest_init_string = 256;
 // The device, or null when the driver made none or one of that name and unit exists.
 EndObject* muxDevLoad(int unit, EndLoad load, const char* init_string, bool loan, void* board);
 int muxDevStart(EndObject* device);  // 0 or -1
-int muxDevStop(EndObject* device);   // 0 or -1
 int muxDevUnload(EndObject* device); // tells the protocols to let go, then unloads the driver: 0 or -1
 
 EndObject* endFindByName(const char* name, int unit); // null when there is none
@@ -68,7 +67,6 @@ Packet* muxLinkHeaderCreate(MuxBinding* binding, Packet* packet, uint16_t type);
 
 int muxMCastAddrAdd(MuxBinding* binding, const uint8_t* address);
 int muxMCastAddrDel(MuxBinding* binding, const uint8_t* address);
-const MulticastList* muxMCastAddrGet(MuxBinding* binding);
 
 void muxLibInit(); // start-up only
 
