@@ -1,7 +1,8 @@
 #pragma once
 
 // The search for an IPv4 address: which methods look for one, when the next one joins in, and what the device does when nobody
-// answers. Whoever finds an address commits it in a session (net/ipconfig/configure_stack.h), which ends the search.
+// answers. Whoever finds an address commits it in a session, which ends the search: DHCP and BOOTP with all else that the server has
+// said (net/ipconfig/server_reply.h), a fall-back alone (net/ipconfig/configure_stack.h).
 
 #include "datastore/deadline.h"
 #include "datastore/tm.h"

@@ -1,6 +1,7 @@
 #pragma once
 
-// The way of every address into force: a configuration session, whoever found the address.
+// The way into force for an address that comes alone, as that of a fall-back, and for none: a configuration session. What servers
+// give comes with more (net/ipconfig/server_reply.h).
 
 #include <cstdint>
 

@@ -2,6 +2,15 @@
 
 // DHCP, BOOTP and RARP as methods of the IPv4 manager (net/ipconfig/ip_stack.h). Start-up binds them; a product
 // without them leaves that out.
+//
+// The way of a lease, a new one or one that is renewed:
+//
+//     dhcp_method.cpp     the task "dhcpc" reads the server's frames from the port (net/capture/capture.h)
+//     dhcp_client.h       what each message means, and when to ask again
+//     server_reply.h      stages all that the server has said, in one session
+//     session_rules.h     whether IPv4 has to restart for it, which it has not when the address stays
+//
+// Who uses something of it follows the setting. That a server has confirmed its lease is told by key_dhcp_state, each time.
 
 namespace vireo {
 

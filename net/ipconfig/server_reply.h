@@ -15,7 +15,8 @@ enum class ReplyKind {
 };
 
 // Opens a session of the method's source, stages what the reply holds and commits. False when the address was
-// refused or another session writes; other refused values are left out.
+// refused or another session writes; other refused values are left out. A renewal that brings the same changes no
+// setting.
 bool saveReply(const DhcpMessage& reply, ReplyKind kind);
 
 // The address that the device had last, if a server lent it: people's queues lead there, and others may ask for one, too. Or 0.
