@@ -37,8 +37,8 @@ private:
     bool mine_;
 };
 
-// The same for a request that changes settings: tries until `begins` is true, as long as the change in its way is over in a moment.
-// That is another request's, and everybody's for which the network restarts. False when it is not, or takes too long.
+// A request that changes settings calls this to begin: `begins` is tried until it is true, as long as the change in its way is done in a
+// moment, as that of another request, or one for which the network restarts. Everything else is answered meanwhile.
 bool beginAfterOthers(const std::function<bool()>& begins);
 
 // Sends a datagram over the transport with this code. False when it is closed or refuses.
