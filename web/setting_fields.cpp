@@ -148,12 +148,8 @@ void refuseField(http::EwsContext* context, const FieldFacts& field, int error, 
            reason ? hint(context, reason, field.key) : ztwebGetNlsStr(context, text_web_cannot_be));
 }
 
-static int reasonOfCommit(int result) { // 0 when there is nothing to correct
-    return result == tm_precedence ? text_link_local_mask : reasonOf(result);
-}
-
 std::string whyNot(http::EwsContext* context, int result) {
-    const int reason = reasonOfCommit(result);
+    const int reason = result == tm_precedence ? int{text_link_local_mask} : reasonOf(result);
     return ztwebGetNlsStr(context, reason ? reason : text_web_try_again);
 }
 
@@ -192,7 +188,6 @@ const char* changeSettings(http::EwsContext* context, const char* page,
     int why = 0;
     if (!is_staged || session.commit(&why) != 0) {
         addResult(context, Outcome::bad, ztwebGetNlsStr(context, text_web_not_committed), whyNot(context, why));
-        if (!reasonOfCommit(why)) return answerResult(context, page);
         keepTyped(context);
         return page;
     }

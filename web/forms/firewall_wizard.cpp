@@ -345,7 +345,6 @@ bool changePolicy(EwsContext* context, const std::function<int(SessionValues&)>&
     };
     ConfigSession session(source_web | session_read_write);
     if (!session) {
-        keepTyped(context);
         tellBusy(context);
         return false;
     }
