@@ -4,7 +4,7 @@
 
 #include "datastore/dm.h"
 #include "texts/texts.h"
-#include "web/connection.h"
+#include "web/page_state.h"
 
 #include <algorithm>
 #include <cctype>
@@ -117,7 +117,7 @@ int languageFromHeader(std::string_view header) {
 }
 
 int ewaGetLang(EwsContext* context) {
-    int& language = ewsContextNetHandle(context)->page.language;
+    int& language = pageState(context).language;
     if (language >= 0) return language;
     if (isEnglishOnly()) return language = language_english;
     int chosen = fromQuery(context);

@@ -8,6 +8,7 @@
 #include "net/sockets/address_text.h"
 #include "settings/addresses.h"
 #include "web/connection.h"
+#include "web/page_state.h"
 #include "web/posted_form.h"
 
 #include <algorithm>
@@ -17,12 +18,12 @@ namespace vireo {
 
 using namespace http;
 
-static PageState& stateOf(EwsContext* context) {
+PageState& pageState(EwsContext* context) {
     return ewsContextNetHandle(context)->page;
 }
 
 const char* ofRequest(EwsContext* context, std::string text) {
-    return stateOf(context).texts.emplace_back(std::move(text)).c_str();
+    return pageState(context).texts.emplace_back(std::move(text)).c_str();
 }
 
 std::string ztwebGetNlsStr(EwsContext* context, int text) {
@@ -36,11 +37,22 @@ std::string ztwebGetNlsMessage(EwsContext* context, int text, std::string_view f
 // ------------------------------------------------------------------------------------------------------------ results
 
 void addResult(EwsContext* context, Outcome outcome, std::string heading, std::string sentence) {
-    stateOf(context).results.push_back({outcome, std::move(heading), std::move(sentence), ""});
+    pageState(context).results.push_back({outcome, std::move(heading), std::move(sentence), ""});
 }
 
 void keepTyped(EwsContext* context) {
-    stateOf(context).typed.merge(ewsPostedTexts(context));
+    pageState(context).typed.merge(ewsPostedTexts(context));
+}
+
+void noteTyped(EwsContext* context, const char* control, std::string text) {
+    pageState(context).typed[control] = std::move(text);
+}
+
+const std::string* typedText(EwsContext* context, const char* control) {
+    if (ewsCompares(context)) return nullptr;
+    const auto& typed = pageState(context).typed;
+    const auto found = typed.find(control);
+    return found == typed.end() ? nullptr : &found->second;
 }
 
 void refuse(EwsContext* context, std::string_view control, int label, std::string reason) {
@@ -48,39 +60,39 @@ void refuse(EwsContext* context, std::string_view control, int label, std::strin
     std::string name = ztwebGetNlsStr(context, label);
     if (const size_t dot = control.find('.'); dot != control.npos) // one of several rows: "ip.3"
         name += " " + std::string(control.substr(dot + 1));
-    stateOf(context).results.push_back(
+    pageState(context).results.push_back(
         {Outcome::bad, std::move(name), std::move(reason), std::string(control)});
 }
 
 std::string refusal(EwsContext* context, std::string_view control) {
-    const auto& results = stateOf(context).results;
+    const auto& results = pageState(context).results;
     const auto line = std::ranges::find(results, control, &ResultLine::control);
     return line == results.end() ? "" : line->sentence;
 }
 
 bool hasRefusals(EwsContext* context) {
-    return std::ranges::any_of(stateOf(context).results,
+    return std::ranges::any_of(pageState(context).results,
                                [](const ResultLine& line) { return !line.control.empty(); });
 }
 
 const char* answerResult(EwsContext* context, const char* next) {
-    stateOf(context).next = next;
+    pageState(context).next = next;
     return "/success_result.htm";
 }
 
 void leadTo(EwsContext* context, std::string address) {
-    stateOf(context).next = std::move(address);
+    pageState(context).next = std::move(address);
 }
 
 const char* answerApplied(EwsContext* context, const char* next) {
-    auto& results = stateOf(context).results;
+    auto& results = pageState(context).results;
     results.insert(results.begin(), {Outcome::good, ztwebGetNlsStr(context, text_web_applied), "", ""});
     setLastConfigIP(context);
     return answerResult(context, next);
 }
 
 bool hasApplied(EwsContext* context) {
-    const auto& results = stateOf(context).results;
+    const auto& results = pageState(context).results;
     return !results.empty() && results.front().outcome == Outcome::good;
 }
 

@@ -54,6 +54,10 @@ void addResult(http::EwsContext* context, Outcome outcome, std::string heading, 
 void refuse(http::EwsContext* context, std::string_view control, int label, std::string reason);
 bool hasRefusals(http::EwsContext* context);
 void keepTyped(http::EwsContext* context); // for a page that comes back without a refusal
+// What the reader has typed into a page that comes back to him; null for a page that he sees for the first time. A callback may leave
+// its page a note there, too.
+void noteTyped(http::EwsContext* context, const char* control, std::string text);
+const std::string* typedText(http::EwsContext* context, const char* control);
 
 // In pages, behind a control, which is then marked as invalid and described by it:
 // {{if refusal(ctx, "HostName")}}<strong class="bad" id="HostName-hint">{{=refusal(ctx, "HostName")}}</strong>{{end}}

@@ -4,8 +4,7 @@
 #include "kits/http/archive.h"
 #include "platform/task.h"
 #include "web/access.h"
-#include "web/connection.h"
-#include "web/setting_fields.h"
+#include "web/page_state.h"
 #include "web/wizard.h"
 
 #include <string>
@@ -28,10 +27,6 @@ struct Answer {
 Answer last_answers[2];
 constexpr uint32_t seconds_for_second_click = 60; // he may have to sign in with a new password first
 
-PageState& stateOf(EwsContext* context) {
-    return ewsContextNetHandle(context)->page;
-}
-
 // The same for two clicks on one page, and never for two pages. 0: no page was posted.
 size_t clickOf(EwsContext* context) {
     const char* page = ewsPostedHidden(context, "Page");
@@ -49,7 +44,7 @@ bool isStep(EwsContext* context) {
 
 // Who was refused may choose another file of the same name, and press the same button.
 void noteAnswer(EwsContext* context, const char* page) {
-    const PageState& state = stateOf(context);
+    const PageState& state = pageState(context);
     if (!state.click || state.forgets || hasRefusals(context)) return;
     const uint64_t end = tickIn(seconds_for_second_click);
     last_answers[isStep(context)] = {state.click,           page, state.next, state.results, state.typed,
@@ -58,7 +53,7 @@ void noteAnswer(EwsContext* context, const char* page) {
 
 // What the first click on this page was answered; null: this is the first.
 const char* firstAnswer(EwsContext* context) {
-    PageState& state = stateOf(context);
+    PageState& state = pageState(context);
     const Answer& first = last_answers[isStep(context)];
     if (!state.click || state.click != first.click || hasCome(first.ends_at)) return nullptr;
     if (!first.wizard.empty() && !continueWizard(context, first.wizard.c_str())) return nullptr;
@@ -95,7 +90,7 @@ void tellOutdated(EwsContext* context) {
 }
 
 void forgetAnswer(EwsContext* context) {
-    stateOf(context).forgets = true;
+    pageState(context).forgets = true;
 }
 
 std::map<std::string, std::string> formFields(EwsContext* context) {
@@ -106,7 +101,7 @@ std::map<std::string, std::string> formFields(EwsContext* context) {
 }
 
 const char* formPosted(EwsContext* context, const char* page) {
-    stateOf(context).click = clickOf(context);
+    pageState(context).click = clickOf(context);
     if (isStep(context)) // or it would go one step too far
         if (const char* first = firstAnswer(context)) return first;
     if (const char* answer = answerLostStep(context, page)) return answer;
@@ -118,7 +113,7 @@ const char* formPosted(EwsContext* context, const char* page) {
 }
 
 void formAnswered(EwsContext* context, const char* page) {
-    const auto hasFailed = [&] { return !stateOf(context).results.empty() && !hasApplied(context); };
+    const auto hasFailed = [&] { return !pageState(context).results.empty() && !hasApplied(context); };
     // Unless it is for what he has typed, his first click may be the reason: it is being applied, or has changed what the page showed.
     if (hasFailed() && !hasRefusals(context))
         if (const char* first = firstAnswer(context)) page = first;

@@ -8,7 +8,6 @@
 #include "settings/system.h"
 #include "texts/setting_texts.h"
 #include "texts/utf8.h"
-#include "web/connection.h"
 #include "web/hints.h"
 
 #include <algorithm>
@@ -156,17 +155,6 @@ std::string whyNot(http::EwsContext* context, int result) {
 void tellRestStays(http::EwsContext* context, int label) {
     addResult(context, Outcome::warn, ztwebGetNlsStr(context, label),
               ztwebGetNlsStr(context, text_web_rest_stays));
-}
-
-void noteTyped(http::EwsContext* context, const char* control, std::string text) {
-    http::ewsContextNetHandle(context)->page.typed[control] = std::move(text);
-}
-
-const std::string* typedText(http::EwsContext* context, const char* control) {
-    if (http::ewsCompares(context)) return nullptr;
-    const auto& typed = http::ewsContextNetHandle(context)->page.typed;
-    const auto found = typed.find(control);
-    return found == typed.end() ? nullptr : &found->second;
 }
 
 std::string cellName(const char* field, size_t row) {

@@ -17,10 +17,10 @@
 #include "settings/telnet.h"
 #include "settings/web.h"
 #include "settings/web_services.h"
-#include "web/connection.h"
 #include "web/forms/certificates.h"
 #include "web/forms/dot1x.h"
 #include "web/forms/security_status.h"
+#include "web/page_state.h"
 #include "web/page_table.h"
 #include "web/pages/main.h"
 #include "web/posted_form.h"
@@ -117,7 +117,7 @@ const char* wizardSteps(EwsContext* context) {
     return wizardKind(context) == WizardKind::security ? "/wizard_steps.htm" : nullptr;
 }
 int wizardStage(EwsContext* context) {
-    const PageRow* row = ewsContextNetHandle(context)->page.row;
+    const PageRow* row = pageState(context).row;
     const Step* step = row ? stepOf(row->path) : std::end(steps);
     return step == std::end(steps) ? stage_settings : step->stage;
 }
