@@ -36,8 +36,9 @@ constexpr LogCode report_task = 0x2A600001;
 constexpr uint16_t agent_port = 3329;
 constexpr size_t verdict_length = 12, verdict_at = 2;
 constexpr int attempts_each = 4, printer_questions = 7; // for each address; at all
-constexpr uint64_t second = 1000, patience_to_connect = 30 * second, patience_for_data = 120 * second,
-                   pause_after_data = 300 * second, between_printer_questions = 15 * second;
+constexpr uint64_t second = 1000, minute = 60 * second, patience_to_connect = 30 * second,
+                   patience_for_data = 120 * second, pause_after_data = 300 * second,
+                   between_printer_questions = 15 * second;
 constexpr uint32_t printer_patience = 15'000'000; // microseconds
 constexpr Key port_of_printers_pages = key_port_replaced + 80;
 
@@ -113,6 +114,7 @@ private:
     void advance();
     bool chooseServer();
     void findServers();
+    void tryLater();
     void connectToServer();
     void connected();
     bool startTls();
@@ -131,8 +133,8 @@ private:
     Waiter waiter_{key_ip_address,   loamKeyTcpConfigTCPIPState, key_interface_state,
                    key_link_state,   port_of_printers_pages,     key_agent_enabled,
                    key_agent_server, key_ipv6_addresses,         key_agent_service_name};
-    Deadline retry_, printer_query_;
-    int printer_queries_ = 1;
+    Deadline retry_, again_; // the next attempt; all from the beginning
+    int printer_queries_ = 1, failures_ = 0;
 
     Step step_ = Step::ready;
     int attempts_ = 0;
@@ -172,18 +174,18 @@ bool Agent::canBegin() {
         if (pmlAccessNext(object, &count, &type, value, sizeof value, printer_patience) >= 0) return true;
     }
     if (printer_queries_ < printer_questions) {
-        printer_query_.setAfter(between_printer_questions * static_cast<uint64_t>(printer_queries_++));
+        again_.setAfter(between_printer_questions * static_cast<uint64_t>(printer_queries_++));
         return false;
     }
     setStatus(failure());
-    printer_query_.cancel();
+    again_.cancel();
     printer_queries_ = 1;
     return false;
 }
 
 void Agent::begin() {
     if (step_ == Step::ready && !canBegin()) return;
-    printer_query_.cancel();
+    again_.cancel();
     printer_queries_ = 1;
     flushSession();
     setStatus(agent_announces);
@@ -198,7 +200,7 @@ void Agent::begin() {
 
 void Agent::reset() {
     retry_.cancel();
-    printer_query_.cancel();
+    again_.cancel();
     printer_queries_ = 1;
     flushSession();
     step_ = Step::ready;
@@ -231,6 +233,13 @@ bool Agent::chooseServer() {
     if (servers_.empty()) return false;
     server_ = servers_.front();
     return true;
+}
+
+// A server that was away is told within the time that it was, or in some hours. Where there is none, nobody is looked for.
+void Agent::tryLater() {
+    if (server_.empty()) return;
+    constexpr int most_doublings = 8;
+    again_.setAfter(minute << std::min(failures_++, most_doublings));
 }
 
 void Agent::say(SyslogMessage message, const char* what, const char* how) {
@@ -278,8 +287,9 @@ void Agent::flushSession() {
 
 void Agent::advance() {
     if (step_ == Step::to_connect) {
-        if (!chooseServer()) return end(false);
-        return connectToServer();
+        if (chooseServer()) return connectToServer();
+        end(false);
+        return tryLater();
     }
     if (step_ == Step::connecting) {
         int error = 0, size = sizeof error;
@@ -496,7 +506,8 @@ void Agent::followChanges() {
         if (event != Event::none) has_to_begin = event == Event::start;
     }
     if (!has_to_begin) return;
-    printer_queries_ = 1; // only those that the timer repeats are counted
+    printer_queries_ = 1; // only what repeats by itself is counted
+    failures_ = 0;
     begin();
 }
 
@@ -508,11 +519,11 @@ void Agent::run() {
             if (step_ != Step::connecting) waiter_.toRead(socket_);
         }
         retry_.addTo(waiter_);
-        printer_query_.addTo(waiter_);
+        again_.addTo(waiter_);
         waiter_.wait();
         if (socket_ >= 0 && (waiter_.canRead(socket_) || waiter_.canWrite(socket_))) advance();
         if (retry_.takeExpiry()) onTimeout();
-        if (printer_query_.takeExpiry()) begin();
+        if (again_.takeExpiry()) begin();
         followChanges();
     }
 }
