@@ -248,6 +248,39 @@ TEST_F(HooksTest, NobodyNarrowsOrTurnsTheWayOfAnIpv6Packet) {
     EXPECT_EQ(after[0], before.back());
 }
 
+TEST_F(HooksTest, Ipv6ClientsBehindRoutersGetPacketsThatEveryNetworkTakes) {
+    const int listener = socket(family_ipv6, socket_stream, 0);
+    const sockaddr_in6 here{.sin6_port = swap16(service)};
+    ASSERT_EQ(bind(listener, &here), 0);
+    ASSERT_EQ(listen(listener, 5), 0);
+    const Ipv6Bytes own = {0x20, 1, 0xD, 0xB8, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0, 0, 3};
+    Ipv6Address address;
+    std::copy(own.begin(), own.end(), address.address);
+    ASSERT_EQ(ipv6Add(test_interface, address), 0);
+    ipv6AcceptAdvertisements(true);
+    taskDelay(5 * kernel::ticks_per_second); // nobody else has it
+    put(ethernetFrame(ipv6_type,
+                      icmpv6(peer_ipv6, all_nodes,
+                             Bytes{134, 0, 0, 0, 64, 0, 7, 8, 0, 0, 0, 0, 0, 0, 0, 0, 1, 1} + peer_station)));
+    const auto offered = [&](uint8_t network) { // the longest segment that a client there may send
+        const Ipv6Bytes client = {0x20, 1, 0xD, 0xB8, 0, network, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9};
+        const Bytes asks =
+            Bytes{135, 0, 0, 0, 0, 0, 0, 0} + Bytes(own.begin(), own.end()) + Bytes{1, 1} + peer_station;
+        if (network == own[5]) put(ethernetFrame(ipv6_type, icmpv6(client, own, asks)));
+        Bytes segment = {
+            4, network, service >> 8, service & 0xFF, 0, 0, 0, 1, 0, 0, 0, 0, 0x50, 2, 0x20, 0, 0, 0, 0, 0};
+        const uint16_t sum = internetSum(Bytes(client.begin(), client.end()) + Bytes(own.begin(), own.end()) +
+                                         Bytes{0, 0, 0, uint8_t(segment.size()), 0, 0, 0, tcp} + segment);
+        std::memcpy(&segment[16], &sum, sizeof sum);
+        sent();
+        put(ethernetFrame(ipv6_type, ipv6Packet(tcp, client, own, segment)));
+        const std::vector<Bytes> frames = sent();
+        return frames.empty() || frames.back().size() < 78 ? 0 : loadBig16(&frames.back()[76]);
+    };
+    EXPECT_EQ(offered(1), 1440);
+    EXPECT_EQ(offered(2), 1220);
+}
+
 // --------------------------------------------------------------------------------------------------- checksums
 
 TEST_F(HooksTest, OnlySoundPacketsComeThrough) {
