@@ -182,3 +182,13 @@ mend(core/ipv6/nd6.c "(default_router_list[i].neighbor_entry->state == ND6_INCOM
 mend(core/ipv6/nd6.c "        if (neighbor_cache[i].state == ND6_INCOMPLETE) {\n          neighbor_cache[i].netif = inp;" [=[
         if (neighbor_cache[i].state == ND6_INCOMPLETE || memcmp(neighbor_cache[i].lladdr, lladdr_opt->addr, inp->hwaddr_len) != 0) {
           neighbor_cache[i].netif = inp;]=])
+
+# How long segments may be is settled by the first packet of each side. Who repeated his, since the answer was lost, got longer ones
+# than his way takes.
+mend(core/tcp_in.c "\n  tcp_parseopt(pcb);" [=[
+
+  const u16_t settled = pcb->mss;
+  tcp_parseopt(pcb);
+  if (pcb->state != SYN_SENT) {
+    pcb->mss = settled;
+  }]=])

@@ -248,6 +248,25 @@ TEST_F(NetstackTest, ClientsWaitUntilTheQueueHasRoom) {
     EXPECT_EQ(accepted.size(), 11u);
 }
 
+TEST_F(NetstackTest, WhoAsksTwiceGetsNoLongerSegments) {
+    static uint32_t far_away;
+    far_away = ip_2_ip4(&peer->interface.ip_addr)->addr;
+    setSegmentRule([](uint32_t address) { return address != far_away; });
+    listen(5);
+    int sent = 0;
+    card->loses = [&sent] { return ++sent == 1; };
+    connect();
+    pass(5000);
+    ASSERT_EQ(accepted.size(), 1u);
+    const Bytes answer(2000, 'x');
+    tcp_write(accepted[0], answer.data(), uint16_t(answer.size()), TCP_WRITE_FLAG_COPY);
+    tcp_output(accepted[0]);
+    ASSERT_FALSE(card->on_the_way.empty());
+    for (const Port::Sent& each : card->on_the_way)
+        EXPECT_LE(each.packet.size(), 576u);
+    setSegmentRule(nullptr);
+}
+
 // Both ask from time to time whether the other one reads again, and do not answer each other's answers for ever.
 TEST_F(NetstackTest, TwoPeersThatBothReadNothingAreQuiet) {
     listen(5);
