@@ -200,8 +200,17 @@ void AddressSearch::onTime() {
     for (ServerMethod* method : {&dhcp_, &bootp_, &rarp_})
         method->onTime();
     if (loan_.takeExpiry()) endLoan();
+    if (fallback_.takeExpiry() && !hasLease()) fallBack();
+}
+
+// A lease for another address ends the search. One for the address that was there changes nothing.
+bool AddressSearch::hasLease() const {
+    return dhcp_.runs() && dmGetUint32D(key_dhcp_state, dhcp_stopped) == dhcp_configured;
+}
+
+void AddressSearch::fallBack() {
     const int mode = hasChosenServers() ? static_cast<int>(key_default_ip.get()) : fallback_by_sense;
-    if (fallback_.takeExpiry() && tcpDefaultIPStart(mode) != 0) {
+    if (tcpDefaultIPStart(mode) != 0) {
         logError(report_fallback, "no fall-back address could be set; trying again");
         fallback_.setAfter(time_until_fallback);
     }

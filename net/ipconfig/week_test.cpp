@@ -341,6 +341,21 @@ TEST_F(WeekTest, ALentAddressOutlivesANewCableButNotItsLease) {
     EXPECT_EQ(dottedForm(address()), dottedForm(lent));
 }
 
+TEST_F(WeekTest, ANewCableToTheSameServerChangesNothing) {
+    network.servers[0].is_up = true;
+    taskDelay(5 * minute * sysClkRateGet());
+    const uint32_t lent = address();
+    ASSERT_EQ(dottedForm(lent), dottedForm(network.servers[0].addressAt(0)));
+
+    plugCable(false);
+    taskDelay(sysClkRateGet());
+    plugCable(true);
+    for (int second = 0; second < 5 * minute; ++second) {
+        ASSERT_EQ(dottedForm(address()), dottedForm(lent)) << second << " s after the new cable";
+        taskDelay(sysClkRateGet());
+    }
+}
+
 std::string described(const Saving& saving) {
     const Server& server = network.servers[0];
     std::ostringstream text;
