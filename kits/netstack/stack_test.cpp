@@ -5,6 +5,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "lwip/inet_chksum.h"
@@ -354,6 +355,22 @@ TEST_F(NetstackTest, SegmentsAreCountedByWhatBecomesOfThem) {
     pass(5000); // it comes again, with what follows
     EXPECT_EQ(segmentCounts().out_of_order - before.out_of_order, 1u);
     EXPECT_GE(segmentCounts().in_order - before.in_order, 2u);
+}
+
+TEST_F(NetstackTest, WhoPausesBeforeHisFirstWordIsNotSlow) {
+    listen(5);
+    connect(); // which starts the clock
+    pass(1000);
+    tcp_pcb* const client = connect();
+    pass(20'000);
+    const uint32_t before = segmentCounts().in_order;
+    for (const std::string word : {"confirmed", "lost"}) {
+        peer->loses = [is_lost = word == "lost"]() mutable { return std::exchange(is_lost, false); };
+        tcp_write(client, word.data(), uint16_t(word.size()), TCP_WRITE_FLAG_COPY);
+        tcp_output(client);
+        pass(2000);
+    }
+    EXPECT_EQ(segmentCounts().in_order - before, 2u);
 }
 
 // Two of a hundred packets are lost on the way to the peer. A page then takes a tenth of a second on average, a long answer
