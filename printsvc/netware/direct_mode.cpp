@@ -174,15 +174,16 @@ void DirectMode::send(Client& client, std::string data) const {
     client.answers.push_back(std::string(reinterpret_cast<const char*>(&header), sizeof header) + data);
 }
 
-// Whoever does not listen must not hold up the others. His job goes on, without answers.
+// Whoever does not listen must not hold up the others. His job goes on, without answers, as does what he said before he hung up.
 void DirectMode::sendAnswers(Client& client) {
     constexpr int seconds_for_each = 10;
     while (!client.answers.empty()) {
         const std::string& next = client.answers.front();
         if (vireo::send(client.socket, next.data(), int(next.size()), message_no_wait) < 0) {
-            if (tick64Get() < client.patience_until) return;
+            const bool is_there = wouldBlock();
+            if (is_there && tick64Get() < client.patience_until) return;
             client.answers.clear();
-            if (!client.isPrinter()) end(client);
+            if (is_there && !client.isPrinter()) end(client);
             return;
         }
         client.answers.pop_front();
