@@ -178,6 +178,40 @@ mend(core/ipv6/nd6.c [=[
           default_router_list[i].neighbor_entry->counter.stale_time = 0;
 ]=])
 
+# Among routers that answer, the one leads the way that is to be preferred by its own word, as in RFC 4191. One that gives itself no
+# time is none. Packets take the better way again when that router is back, or says something else.
+mend(core/ipv6/nd6.c "static s8_t last_router;" "static s8_t last_router;\n  int best = 0;")
+mend(core/ipv6/nd6.c "if (default_router_list[i].neighbor_entry->state != ND6_INCOMPLETE) {"
+    "if (default_router_list[i].neighbor_entry->state != ND6_INCOMPLETE && default_router_list[i].invalidation_timer > 0) {")
+mend(core/ipv6/nd6.c [=[
+          if (default_router_list[i].neighbor_entry->state == ND6_REACHABLE) {
+            return i; /* valid and reachable - done! */
+          } else if (valid_router < 0) {
+            valid_router = i; /* valid but not known to be reachable */
+          }
+]=] [=[
+          const int preference = default_router_list[i].flags >> 3 & 3; /* 1 is high, 3 is low */
+          const int rank = 2 * ((preference == 1) - (preference == 3)) +
+                           (default_router_list[i].neighbor_entry->state == ND6_REACHABLE);
+          if (valid_router < 0 || rank > best) {
+            valid_router = i;
+            best = rank;
+          }
+]=])
+mend(core/ipv6/nd6.c "    default_router_list[i].flags = ra_hdr->flags;\n" [=[
+    if (default_router_list[i].flags != ra_hdr->flags || default_router_list[i].neighbor_entry->state == ND6_INCOMPLETE) {
+      nd6_clear_destination_cache();
+    }
+    default_router_list[i].flags = ra_hdr->flags;
+]=])
+mend(core/ipv6/nd6.c "      neighbor_cache[i].netif = inp;\n      neighbor_cache[i].state = ND6_REACHABLE;\n" [=[
+      if (neighbor_cache[i].isrouter && neighbor_cache[i].state == ND6_INCOMPLETE) {
+        nd6_clear_destination_cache();
+      }
+      neighbor_cache[i].netif = inp;
+      neighbor_cache[i].state = ND6_REACHABLE;
+]=])
+
 # Who says himself at which hardware address he is has that one from now on. A router or host that was exchanged got no answers until
 # the old one had been asked in vain, after half a minute and more.
 mend(core/ipv6/nd6.c "(default_router_list[i].neighbor_entry->state == ND6_INCOMPLETE)) {" [=[

@@ -587,10 +587,10 @@ TEST_F(HooksTest, AnotherRouterTakesThePlaceOfOneThatIsGone) {
     std::copy_n(address.address, own.size(), own.begin());
     ASSERT_EQ(ipv6Add(test_interface, address), 0);
     taskDelay(5 * kernel::ticks_per_second); // nobody else has it
-    const auto advertise = [&](uint8_t router, uint8_t station = 0) {
+    const auto advertise = [&](uint8_t router, uint8_t station = 0, uint8_t flags = 0) {
         const Ipv6Bytes from = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, router};
-        const Bytes advertisement = {134, 0, 0, 0, 64, 0, 7, 8, 0, 0, 0, 0,
-                                     0,   0, 0, 0, 1,  1, 2, 0, 0, 0, 1, station ? station : router};
+        const Bytes advertisement = {134, 0, 0, 0, 64, flags, 7, 8, 0, 0, 0, 0,
+                                     0,   0, 0, 0, 1,  1,     2, 0, 0, 0, 1, station ? station : router};
         put(ethernetFrame(ipv6_type, icmpv6(from, all_nodes, advertisement)));
     };
     advertise(1);
@@ -609,6 +609,11 @@ TEST_F(HooksTest, AnotherRouterTakesThePlaceOfOneThatIsGone) {
     advertise(3);
     EXPECT_EQ(asked(), 3);
     advertise(3, 4); // another box under the same address
+    EXPECT_EQ(asked(), 4);
+    constexpr uint8_t preferred = 0x08, last_resort = 0x18;
+    advertise(2, 2, preferred); // it is back
+    EXPECT_EQ(asked(), 2);
+    advertise(2, 2, last_resort);
     EXPECT_EQ(asked(), 4);
 }
 
