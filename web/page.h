@@ -66,10 +66,11 @@ std::string refusal(http::EwsContext* context, std::string_view control);
 // The result page, whose button leads to `next`. With the lines that were added, if any, behind the first.
 const char* answerApplied(http::EwsContext* context, const char* next); // and notes who configured the card
 bool hasApplied(http::EwsContext* context);                             // that was the answer
+const char* answerResult(http::EwsContext* context, const char* next);  // only the lines that were added
+
 // Somebody else configures the card, or it is still applying what was changed. The page comes back as it was typed, to try again.
 const char* answerBusy(http::EwsContext* context, const char* page);
-void tellBusy(http::EwsContext* context);
-const char* answerResult(http::EwsContext* context, const char* next); // only the lines that were added
+void tellBusy(http::EwsContext* context); // the same, for who leaves the page to others
 
 void leadTo(http::EwsContext* context, std::string address); // the result page, when the card has moved
 
