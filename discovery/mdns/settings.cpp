@@ -115,6 +115,7 @@ int vireo_mdnsinit() {
 }
 
 int mdns_set_service_name(const char* name) {
+    key_mdns_taken_name.set("");
     return key_mdns_name_configured.set(name) < 0 ? -1 : 0;
 }
 int mdns_set_highest_priority_service(uint32_t service) {
