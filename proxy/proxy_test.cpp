@@ -243,6 +243,15 @@ TEST_F(Proxy, AForgottenConnectionHoldsUpNoNewsOfTheNetwork) {
     EXPECT_TRUE(becomes([&] { return network().offers(CardNetwork::tcp); }, 10));
 }
 
+TEST_F(Proxy, TheCardMayGoWhileItOwesAnswers) {
+    constexpr uint32_t register_service = 0x32;
+    uint32_t status = 0;
+    EXPECT_TRUE(network().tell(register_service, "", nullptr));
+    EXPECT_TRUE(network().ask(0x06, "", [&](uint32_t result, std::string_view) { status = result; }));
+    network().cardGone();
+    EXPECT_EQ(status, ~0u);
+}
+
 TEST_F(Proxy, RequestsOutOfPlaceAreRefused) {
     EXPECT_EQ(open(1256, 0x20), 0u);
     const uint32_t stream = open(CardNetwork::tcp, 0x20), datagrams = open(CardNetwork::udp, 0x31);

@@ -148,7 +148,7 @@ void CardNetwork::cardGone() {
     for (const PortPtr& port : std::exchange(ports_, {}))
         port->open_ = false, port->error = 0;
     for (auto& [handle, answered] : std::exchange(questions_, {}))
-        answered(~0u, "");
+        if (answered) answered(~0u, "");
     changed();
 }
 
