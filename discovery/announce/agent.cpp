@@ -178,8 +178,6 @@ bool Agent::canBegin() {
         return false;
     }
     setStatus(failure());
-    again_.cancel();
-    printer_queries_ = 1;
     return false;
 }
 
@@ -201,7 +199,6 @@ void Agent::begin() {
 void Agent::reset() {
     retry_.cancel();
     again_.cancel();
-    printer_queries_ = 1;
     flushSession();
     step_ = Step::ready;
     const uint32_t code = key_agent_status.get().number;
