@@ -203,8 +203,9 @@ void AppleTalkPrinter::followTypes() {
 void AppleTalkPrinter::listen(bool on) {
     listens_ = on;
     if (on) return;
+    const bool sends_again = !client_ended_ || (server_.isOpen() && owes_end_);
     server_.close();
-    client_ended_ ? job_.end() : job_.breakOff(reason_reset);
+    sends_again ? job_.breakOff(reason_reset) : job_.end();
 }
 
 std::string AppleTalkPrinter::status() {
@@ -232,10 +233,11 @@ void AppleTalkPrinter::received(std::span<const uint8_t> data, bool is_end) {
     pump();
 }
 
-// Between a client's last data and his goodbye comes his end of file. Without it he has thought better of it.
+// Between a client's last data and his goodbye comes his end of file. Without it he has thought better of it. Who vanishes before
+// he has heard that the printer has his job sends it again.
 void AppleTalkPrinter::closed(bool by_client) {
-    if (client_ended_ || (by_client && !got_data_)) return job_.end();
-    job_.breakOff(by_client ? reason_removed : reason_idle);
+    const bool is_whole = by_client ? client_ended_ || !got_data_ : client_ended_ && !owes_end_;
+    is_whole ? job_.end() : job_.breakOff(by_client ? reason_removed : reason_idle);
 }
 
 // An answer of the printer, or that it has heard the client's end of file
@@ -271,10 +273,11 @@ void AppleTalkPrinter::restartPatience() {
     if (patience_.runs()) patience_.start(longest_patience);
 }
 
+// He is still there: when he has sent all and does not ask, he does not want to know.
 void AppleTalkPrinter::loseClient() {
     if (!server_.isOpen() || printerWaitsForSomebody()) return;
     server_.close();
-    closed(false);
+    client_ended_ ? job_.end() : job_.breakOff(reason_idle);
 }
 
 void AppleTalkPrinter::serve(const Waiter& waiter) {

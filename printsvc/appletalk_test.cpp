@@ -241,6 +241,23 @@ TEST_F(AppleTalkPrinting, AClientWhoStopsMakesRoom) {
         EXPECT_EQ(file.find("broken-off"), file.npos) << file;
 }
 
+// He was not told that the printer has his job, so he sends it again.
+TEST_F(AppleTalkPrinting, WhoFallsAsleepWhileThePrinterHasNoPaperPrintsOnce) {
+    ASSERT_TRUE(isRegistered("Acme Model 9"));
+    printer_->command("paper out");
+    {
+        PapClient sleeper(node, 7);
+        sleeper.text = "page";
+        ASSERT_TRUE(opens(sleeper));
+        sleeper.askForAnswer();
+        ASSERT_TRUE(comes([&] { return sleeper.last_number > 0; }));
+    }
+    comes([] { return false; }, 130);
+    printer_->command("paper in");
+    print("page", 2);
+    EXPECT_NE(printedFiles().front().find("broken-off"), std::string::npos) << "it came out twice";
+}
+
 TEST_F(AppleTalkPrinting, GoesOffAtOnceAndComesBack) {
     ASSERT_TRUE(isRegistered("Acme Model 9"));
     const auto acknowledged = [] { return key_appletalk_acknowledgement.get(); };
