@@ -22,6 +22,7 @@
 #include "settings/addresses.h"
 #include "settings/ipv6.h"
 
+#include <algorithm>
 #include <set>
 
 namespace vireo {
@@ -101,9 +102,10 @@ private:
     Handshake handshake_{{key_ipv6_manager_command, key_ipv6_app_registration, key_ipv6_app_acknowledgement,
                           loamKeyTcpConfigTCPIPv6State},
                          *this};
-    bool has_started_ = false;      // the start-up sequence ran: the interface takes addresses
-    bool link_waits_ = false;       // it came up while the system manager led a change
-    bool may_be_elsewhere_ = false; // the link came back, and no router has answered since
+    bool has_started_ = false;              // the start-up sequence ran: the interface takes addresses
+    bool link_waits_ = false;               // it came up while the system manager led a change
+    bool may_be_elsewhere_ = false;         // the link came back, and no router has answered since
+    std::set<Ipv6Bytes> of_routers_before_; // addresses that the device had then
     Deadline old_network_timer_;
     std::set<Ipv6Bytes> refused_; // too many routers' addresses, each said once
 } manager;
@@ -177,16 +179,25 @@ void Ipv6Manager::onLink() {
         askRouters();
         dhcp_.linkIsBack();
         may_be_elsewhere_ = true;
+        of_routers_before_.clear();
+        for (const Ipv6Address& address : ipv6Addresses(port().c_str()))
+            if (address.flags & ipv6_autoconfigured) of_routers_before_.insert(ipv6Bytes(address.address));
     } else if (!handshake_.servicesRun()) {
         switchOn();
     }
 }
 
 // Where one router answers after the link came back, what none has announced belongs to the network that the device was on before.
-// While all are silent it may be the same one: a router starts more slowly than a switch, and jobs go on meanwhile.
+// While all are silent it may be the same one: a router starts more slowly than a switch, and jobs go on meanwhile. It is the same one
+// when a router announces what was there before, even if another one is gone.
 void Ipv6Manager::forgetOldNetwork() {
     const std::string interface = port();
-    for (const Ipv6Address& address : ipv6Addresses(interface.c_str()))
+    const std::vector<Ipv6Address> addresses = ipv6Addresses(interface.c_str());
+    const bool is_the_same = std::ranges::any_of(addresses, [this](const Ipv6Address& address) {
+        return !(address.flags & ipv6_not_announced) && of_routers_before_.count(ipv6Bytes(address.address));
+    });
+    if (is_the_same) return;
+    for (const Ipv6Address& address : addresses)
         if (address.flags & ipv6_not_announced) ipv6Remove(interface.c_str(), address.address);
 }
 

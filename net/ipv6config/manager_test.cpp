@@ -383,6 +383,16 @@ TEST_F(Ipv6ManagerTest, AnAddressOutlivesTheCableUntilRoutersSayOtherwise) {
     advertise();
     seconds(20);
     EXPECT_EQ(addresses(), "L0 R2 ");
+
+    network = 3; // a second router, which has gone when the cable is back
+    advertise();
+    network = 2;
+    router_is_there = true;
+    seconds(5);
+    plugCable(false);
+    plugCable(true);
+    seconds(60);
+    EXPECT_EQ(addresses(), "L0 R2 R3 ");
 }
 
 using Chance = std::function<int(int)>; // a number less than this one
