@@ -193,6 +193,7 @@ bool interfaceFind(const char* name, InterfaceRecord* found) {
 }
 
 std::vector<InterfaceRecord> interfaceList() {
+    if (interfaces().empty()) return {}; // the console may ask before there is a network
     NetworkLock lock;
     std::vector<InterfaceRecord> list;
     for (const auto& interface : interfaces())
