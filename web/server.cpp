@@ -327,12 +327,8 @@ void WebServer::answerWhoWait(const Which& which) {
     ewsRun();
 }
 
-static bool isRefused(const EwaNetHandle& client) {
-    return client.kit && !client.client_ended && ewsNetStage(client.kit) == Stage::discards;
-}
-
 // What has been written still goes out, as long as the client takes it: it may be the answer to the very change that ends the
-// connection. Who was refused while he sends would not see that answer if nobody took the rest.
+// connection.
 void WebServer::endConnections(const Which& which) {
     const uint64_t patience = tickIn(1);
     answerWhoWait(which);
@@ -340,19 +336,15 @@ void WebServer::endConnections(const Which& which) {
     for (;;) {
         bool waits = false;
         for (const auto& connection : connections_) {
-            if (!which(*connection) || connection->is_broken) continue;
-            if (connection->hasOutput()) drain.toWrite(connection->socket);
-            if (isRefused(*connection)) drain.toRead(connection->socket);
-            waits |= connection->hasOutput() || isRefused(*connection);
+            if (!which(*connection) || connection->is_broken || !connection->hasOutput()) continue;
+            drain.toWrite(connection->socket);
+            waits = true;
         }
         if (!waits || tick64Get() >= patience) break;
         drain.until(patience);
         drain.wait();
-        for (const auto& connection : connections_) {
+        for (const auto& connection : connections_)
             if (drain.canWrite(connection->socket) && !connection->transmit()) connection->is_broken = true;
-            if (drain.canRead(connection->socket) && !connection->receive()) connection->inputEnds();
-        }
-        ewsRun();
     }
     for (const auto& connection : connections_)
         if (which(*connection)) connection->cutOff();
