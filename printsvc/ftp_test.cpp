@@ -3,10 +3,10 @@
 #include "net/ipconfig/manager.h"
 #include "printerlink/print_job.h"
 #include "printsvc/print_statistics.h"
-#include "printsvc/test_client.h"
 #include "printsvc/test_service.h"
 #include "settings/names.h"
 #include "settings/printing.h"
+#include "tests/support/network/test_client.h"
 
 namespace vireo {
 

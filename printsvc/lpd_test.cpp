@@ -3,10 +3,10 @@
 #include "net/ipconfig/manager.h"
 #include "printsvc/lpd_queues.h"
 #include "printsvc/print_statistics.h"
-#include "printsvc/test_client.h"
 #include "printsvc/test_service.h"
 #include "printsvc/text_sense.h"
 #include "settings/printing.h"
+#include "tests/support/network/test_client.h"
 
 namespace vireo {
 

@@ -2,12 +2,12 @@
 
 #include "net/ipconfig/manager.h"
 #include "printsvc/print_statistics.h"
-#include "printsvc/test_client.h"
 #include "printsvc/test_service.h"
 #include "settings/ipv6.h"
 #include "settings/printing.h"
 #include "settings/system.h"
 #include "settings/tcp_ip.h"
+#include "tests/support/network/test_client.h"
 
 namespace vireo {
 

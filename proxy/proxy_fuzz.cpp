@@ -7,12 +7,12 @@
 #include "printerlink/hlio.h"
 #include "printerlink/start.h"
 #include "printsvc/print_settings.h"
-#include "printsvc/test_client.h"
 #include "proxy/data_manager.h"
 #include "security/password_store.h"
 #include "settings/addresses.h"
 #include "settings/printer.h"
 #include "tests/support/end_of_tests.h"
+#include "tests/support/network/test_client.h"
 #include "tests/support/network/wire_port.h"
 
 #include <algorithm>

@@ -5,12 +5,12 @@
 #include "platform/errors.h"
 #include "printerlink/test_printer.h"
 #include "printsvc/print_settings.h"
-#include "printsvc/test_client.h"
 #include "proxy/data_manager.h"
 #include "security/password_store.h"
 #include "settings/addresses.h"
 #include "settings/names.h"
 #include "settings/proxy.h"
+#include "tests/support/network/test_client.h"
 #include "tests/support/network/wire_port.h"
 
 #include <map>

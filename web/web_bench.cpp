@@ -2,10 +2,10 @@
 
 #include "datastore/dm.h"
 #include "printsvc/bench_card.h"
-#include "printsvc/test_client.h"
 #include "settings/names.h"
 #include "settings/web.h"
 #include "tests/support/network/tcp_peer.h"
+#include "tests/support/network/test_client.h"
 #include "web/printer_facts.h"
 #include "web/server.h"
 

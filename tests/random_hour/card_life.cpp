@@ -11,12 +11,12 @@
 #include "platform/image.h"
 #include "platform/task.h"
 #include "printsvc/raw_port.h"
-#include "printsvc/test_client.h"
 #include "service/shutdown.h"
 #include "settings/addresses.h"
 #include "settings/dhcp.h"
 #include "settings/printing.h"
 #include "tests/random_hour/clients.h"
+#include "tests/support/network/test_client.h"
 
 #include <csignal>
 #include <cstdarg>

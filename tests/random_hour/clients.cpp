@@ -1,7 +1,7 @@
 #include "tests/random_hour/clients.h"
 
 #include "platform/task.h"
-#include "printsvc/test_client.h"
+#include "tests/support/network/test_client.h"
 
 namespace vireo {
 

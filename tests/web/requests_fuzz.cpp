@@ -7,9 +7,9 @@
 #include "board/kernel/kernel.h"
 #include "board/printer/printer.h"
 #include "platform/image.h"
-#include "printsvc/test_client.h"
 #include "settings/names.h"
 #include "settings/web.h"
+#include "tests/support/network/test_client.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -2,9 +2,9 @@
 
 #include "datastore/dm.h"
 #include "printsvc/bench_card.h"
-#include "printsvc/test_client.h"
 #include "settings/system.h"
 #include "settings/web_services.h"
+#include "tests/support/network/test_client.h"
 #include "webservices/printing/printing.h"
 
 #include <benchmark/benchmark.h>

@@ -3,12 +3,12 @@
 #include "net/ipconfig/manager.h"
 #include "printerlink/pjl_app.h"
 #include "printsvc/print_statistics.h"
-#include "printsvc/test_client.h"
 #include "printsvc/test_service.h"
 #include "settings/names.h"
 #include "settings/printing.h"
 #include "settings/system.h"
 #include "settings/web_services.h"
+#include "tests/support/network/test_client.h"
 #include "webservices/printing/event_source.h"
 
 #include <list>

@@ -1,6 +1,6 @@
 #pragma once
 
-// A client of a print service, beside it on the same card: it comes over the loopback interface or to the card's own address.
+// A client of a TCP service, beside it on the same card: it comes over the loopback interface or to the card's own address.
 
 #include "net/sockets/socket.h"
 #include "platform/errors.h"
