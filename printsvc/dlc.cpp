@@ -234,7 +234,7 @@ void DlcPrint::run() {
     for (;;) {
         if (host_ < 0 && listener_ < 0 && mayListen()) listen();
         showState();
-        if (listener_ >= 0) waiter.toRead(listener_);
+        waiter.toRead(listener_);
         if (host_ >= 0) {
             if (!host_ended_ && job_.takesData()) waiter.toRead(host_);
             if (!host_ended_ && !job_.answer().empty()) waiter.toWrite(host_);
@@ -243,7 +243,7 @@ void DlcPrint::run() {
         }
         waiter.wait();
         silence_.watchPrinter(job_);
-        if (listener_ >= 0 && waiter.canRead(listener_)) {
+        if (waiter.canRead(listener_)) {
             accept();
         } else if (host_ >= 0) {
             serveJob(waiter);

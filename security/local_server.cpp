@@ -67,11 +67,11 @@ void LocalServer::run() {
     follow(waiter);
     openListener();
     while (true) {
-        if (listener_ >= 0) waiter.toRead(listener_);
+        waiter.toRead(listener_);
         addTo(waiter);
         waiter.wait();
         serve(waiter);
-        if (listener_ >= 0 && waiter.canRead(listener_)) {
+        if (waiter.canRead(listener_)) {
             const int connection = accept(listener_, nullptr, nullptr);
             if (connection >= 0) accepted(connection);
         }

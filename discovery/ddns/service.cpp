@@ -176,13 +176,13 @@ void DdnsService::DdnsHandleWDTimers() {
 }
 
 void DdnsService::addTo(Waiter& waiter) {
-    if (socket_ >= 0) waiter.toRead(socket_);
+    waiter.toRead(socket_);
     watchdog_.addTo(waiter);
     silence_.addTo(waiter);
 }
 
 void DdnsService::serve(const Waiter& waiter) {
-    if (socket_ >= 0 && waiter.canRead(socket_)) DdnsProcessUpdateResponse();
+    if (waiter.canRead(socket_)) DdnsProcessUpdateResponse();
     if (watchdog_.takeExpiry()) DdnsHandleWDTimers();
     if (silence_.takeExpiry()) closeSocket();
 }

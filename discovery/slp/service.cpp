@@ -125,7 +125,7 @@ void SlpService::stop() {
 }
 
 void SlpService::addTo(Waiter& waiter) {
-    if (socket_ >= 0) waiter.toRead(socket_);
+    waiter.toRead(socket_);
     if (runs() || !hasNetwork())
         printer_wait_.cancel();
     else if (!printer_wait_.isSet())

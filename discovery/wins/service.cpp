@@ -257,7 +257,7 @@ void WinsService::processPkt() {
 // --------------------------------------------------------------------------------------------------------------- frame
 
 void WinsService::addTo(Waiter& waiter) {
-    if (socket_ >= 0) waiter.toRead(socket_);
+    waiter.toRead(socket_);
     for (const Deadline* alarm : {&half_life_, &retransmit_, &fifteen_minutes_, &wack_, &retry_})
         alarm->addTo(waiter);
 }
