@@ -72,7 +72,7 @@ private:
 struct PageSection {
     int title;
     void (*write)(SectionText& lines);
-    int lines;                     // that it always has, filled up with empty ones
+    int lines;                     // that it always has: empty ones fill it up, and what is beyond is not shown
     bool as_long_as_it_is = false; // then `lines` is the most
     Key owner = 0; // without this setting its service is not there, and that is all that the section says
     bool (*applies)() = nullptr; // null: always

@@ -21,7 +21,7 @@ inline constexpr char reason_printer[] = "peripheral error";
 inline constexpr char reason_reset[] = "local application reset"; // also: the service ends
 inline constexpr char reason_refused[] = "not understood";
 inline constexpr char reason_removed[] = "job removed by its sender";
-inline constexpr char reason_unknown[] = "unknown error"; // of his connection
+inline constexpr char reason_unknown[] = "unknown error"; // his connection was lost, or reset
 
 class PrintClient {
 public:
