@@ -331,7 +331,7 @@ TEST_F(NetstackTest, WhoSleepsGetsHisAnswerWhenHeWakesUp) {
     }
     pass(nap);
     card->loses = peer->loses = [] { return false; };
-    pass(60'000);
+    pass(300'000); // answers are sent anew every two minutes
     EXPECT_EQ(heard.back(), "done");
     EXPECT_EQ(heard.front(), "") << "they do not fill the memory";
 }
