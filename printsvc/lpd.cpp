@@ -124,8 +124,8 @@ void LpdService::addTo(Waiter& waiter) {
                (client->stage() == LpdConnection::Stage::leaving && leaving-- > most_leaving);
     });
     bool is_busy = jobs() > count(LpdConnection::Stage::waiting);
-    for (const auto& client :
-         connections_) // who begins while another one prints stands in line with his job, at the printer
+    // Who begins while another one prints stands in line with his job, at the printer.
+    for (const auto& client : connections_)
         if (client->stage() == LpdConnection::Stage::waiting &&
             (!std::exchange(is_busy, true) || client->needsAnswer()))
             client->begin();

@@ -232,7 +232,7 @@ bool Agent::chooseServer() {
     return true;
 }
 
-// A server that was away is told within the time that it was, or in some hours. Where there is none, nobody is looked for.
+// The longer a server has been away, the longer the next attempt waits, up to some hours. Where none is known, there is none.
 void Agent::tryLater() {
     if (server_.empty()) return;
     constexpr int most_doublings = 8;

@@ -155,7 +155,7 @@ int netstackMakeRoom(const tcp_pcb_listen* listener) {
     return true;
 }
 
-// As long as one who says nothing: `keep_idle` and its kin say it. Of too many, those that came first give way.
+// For as long as a silent peer is asked whether he is still there (`keep_idle` and its kin). Of too many, those that came first give way.
 int netstackWaitsFor(const tcp_pcb* connection) {
     constexpr int most_asleep = 32;
     const uint32_t patience =

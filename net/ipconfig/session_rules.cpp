@@ -214,7 +214,7 @@ bool isMethod(uint32_t method) {
 void stageMethodFlags(TmSession session, uint32_t method) {
     SessionValues values(session);
     if (values.word(key_address_staged) == 0 && method != method_none) {
-        // Who chooses the fall-back that the device has already stops nobody who is asked beside it.
+        // The device may have this fall-back already, and ask servers beside it. Then it goes on asking.
         const bool go_on = (method == method_auto_ip || method == method_default_ip) &&
                            method == key_method_in_effect.get() && values.word(key_default_ip_dhcp);
         values.set(key_bootp_enabled, method == method_bootp || go_on);
