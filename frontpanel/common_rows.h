@@ -119,12 +119,11 @@ constexpr MenuRow tcp_switch_row =
                       choiceRow(text_menu_enable, key_tcp_ip_state, on_off, {readProtocol, switchProtocol}),
                   host_name_row = textRow(text_menu_host_name, key_host_name, longest_host_name,
                                           host_name_characters, TextKind::host_name, {.hidden = ipv4IsOff}),
-                  idle_timeout_row = numberRow(text_menu_idle_timeout, key_idle_timeout, 0, 3600);
+                  idle_timeout_row = numberRow(text_menu_idle_timeout, key_idle_timeout);
 constexpr MenuRow proxy_server_row =
                       onlyIf(printerTakesProxy, textRow(text_menu_proxy_server, key_proxy_server,
                                                         longest_server, server_characters, TextKind::plain)),
-                  proxy_port_row =
-                      onlyIf(printerTakesProxy, numberRow(text_menu_proxy_port, key_proxy_port, 1, 65535));
+                  proxy_port_row = onlyIf(printerTakesProxy, numberRow(text_menu_proxy_port, key_proxy_port));
 constexpr MenuRow tcp[] = {tcp_switch_row,   host_name_row,  pageRow(ipv4_page), pageRow(ipv6_page),
                            proxy_server_row, proxy_port_row, idle_timeout_row};
 constexpr MenuRow reduced_tcp[] = {tcp_switch_row, host_name_row, pageRow(reduced_ipv4_page), idle_timeout_row};

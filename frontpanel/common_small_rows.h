@@ -83,7 +83,7 @@ constexpr StandardRow address = value(addressRow(text_small_ip_1, key_ip_address
                       mask = value(addressRow(text_small_mask_1, key_subnet_mask)),
                       gateway = value(addressRow(text_small_gateway_1, key_default_gateway)),
                       log = value(addressRow(text_small_log_1, key_syslog_server)),
-                      timeout = value(numberRow(text_small_timeout, key_idle_timeout, 0, 3600));
+                      timeout = value(numberRow(text_small_timeout, key_idle_timeout));
 constexpr StandardRow manual[] = {automatic(text_menu_bootp, method_bootp),
                                   automatic(text_menu_dhcp, method_dhcp),
                                   automatic(text_small_auto_ip, method_auto_ip),

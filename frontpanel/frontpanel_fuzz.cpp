@@ -3,6 +3,7 @@
 #include "board/kernel/kernel.h"
 #include "datastore/dm.h"
 #include "datastore/nm.h"
+#include "datastore/setting_facts.h"
 #include "diagnostics/settings.h"
 #include "frontpanel/loopback_server.h"
 #include "frontpanel/printer_requests.h"
@@ -33,7 +34,9 @@ static void start() {
     dmKeepUint32(key_menu_version, 5);
     dmKeepUint32(key_enabled_stacks, stack_tcp_ip | stack_ipv6);
     dmKeepUint32(key_method, method_manual);
-    dmKeepUint32(key_idle_timeout, 270);
+    static constexpr SettingFacts settings[] = {{.key = key_idle_timeout, .initial = 270, .most = 3600}};
+    [[maybe_unused]] const int result = keepSettings(settings);
+    assert(result == 0);
     dmKeepString(key_host_name, "name", 33);
 }
 

@@ -1,6 +1,7 @@
 #include "frontpanel/menu.h"
 
 #include "datastore/dm.h"
+#include "datastore/setting_facts.h"
 #include "net/ipconfig/addresses.h"
 #include "texts/texts.h"
 
@@ -23,6 +24,12 @@ bool parseAddress(std::string_view text, uint32_t* address) { // blanks in front
 }
 
 } // namespace
+
+MenuRange rangeOf(const MenuRow& row) {
+    const SettingFacts* setting = row.most ? nullptr : settingFacts(row.key);
+    return setting ? MenuRange{uint32_t(setting->least), uint32_t(setting->most)}
+                   : MenuRange{row.least, row.most};
+}
 
 void readSetting(MenuContext& context, const MenuRow& row, MenuValue& value) {
     if (!row.key) return;
@@ -94,9 +101,9 @@ void MenuElement::describe(MenuContext& context, int language, DDEString* line, 
     case MenuWidget::number:
         line->type = "uint32";
         response->value = number(value_.word);
-        line->value = "value=" + response->value + ", min=" + number(row_.least) +
-                      ", max=" + number(row_.most) + ", single-step=1, large-step=" + number(large_step) +
-                      ", wrap=1, format=dec, percent=0";
+        line->value = "value=" + response->value + ", min=" + number(rangeOf(row_).least) +
+                      ", max=" + number(rangeOf(row_).most) +
+                      ", single-step=1, large-step=" + number(large_step) + ", wrap=1, format=dec, percent=0";
         break;
     case MenuWidget::address:
         line->type = "ipaddr";
@@ -157,8 +164,8 @@ bool MenuElement::set(MenuContext& context, std::string_view request) {
     case MenuWidget::page:
         return false;
     case MenuWidget::number:
-        return takeNumber(request, "value", &value.word) && value.word >= row_.least &&
-               value.word <= row_.most && apply(context, value);
+        return takeNumber(request, "value", &value.word) && rangeOf(row_).has(value.word) &&
+               apply(context, value);
     case MenuWidget::address:
         return request.starts_with(address_start) &&
                parseAddress(request.substr(address_start.size()), &value.word) && apply(context, value);
@@ -200,8 +207,8 @@ void MenuElement::report(MenuContext& context, int language, XmlWriter& xml, Det
     constexpr const char* names[] = {"", "spinner", "ip-address", "choice", "textbox"};
     xml.start(names[int(row_.widget)]);
     if (row_.widget == MenuWidget::number) {
-        xml.attrib("minimum", number(row_.least));
-        xml.attrib("maximum", number(row_.most));
+        xml.attrib("minimum", number(rangeOf(row_).least));
+        xml.attrib("maximum", number(rangeOf(row_).most));
     }
     if (row_.widget == MenuWidget::choice) {
         xml.attrib("mode", "exclusive");
@@ -247,7 +254,7 @@ bool MenuElement::setXml(MenuContext& context, const std::string& text) {
     case MenuWidget::page:
         return false;
     case MenuWidget::number:
-        if (word < row_.least || word > row_.most) return false;
+        if (!rangeOf(row_).has(word)) return false;
         value.word = uint32_t(word);
         break;
     case MenuWidget::address:

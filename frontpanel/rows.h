@@ -2,8 +2,8 @@
 
 // The menu as data. A page is a list of rows; a row is another page, or shows a setting and lets people change it:
 //
-//     {text_menu_idle_timeout, number(key_idle_timeout, 0, 3600)},
-//     {text_menu_https, choice(key_https_state, https_choices, {.hidden = httpsIsUnknown})},
+//     numberRow(text_menu_idle_timeout, key_idle_timeout),
+//     choiceRow(text_menu_https, key_https_state, https_choices, {.hidden = httpsIsUnknown}),
 //
 // Rows read their key in the session at hand and stage what is chosen. What else there is to do stands in the row's own functions.
 
@@ -47,7 +47,7 @@ struct MenuRow {
     int label;
     MenuWidget widget;
     Key key = 0;
-    uint32_t least = 0, most = 0; // of a number; the longest text
+    uint32_t least = 0, most = 0; // of a number whose setting has no range of its own; the longest text
     std::span<const MenuChoice> choices = {};
     const char* allowed = ""; // the characters of a text; "": all but double quotes
     TextKind kind = TextKind::plain;
@@ -71,13 +71,8 @@ extern const MenuPageFacts busy_menu, testing_menu; // when nothing can be chang
 constexpr MenuRow pageRow(const MenuPageFacts& page, bool (*exists)() = nullptr) {
     return {.label = page.title, .widget = MenuWidget::page, .page = &page, .exists = exists};
 }
-constexpr MenuRow numberRow(int label, Key key, uint32_t least, uint32_t most, MenuFunctions functions = {}) {
-    return {.label = label,
-            .widget = MenuWidget::number,
-            .key = key,
-            .least = least,
-            .most = most,
-            .functions = functions};
+constexpr MenuRow numberRow(int label, Key key, uint32_t least = 0, uint32_t most = 0) {
+    return {.label = label, .widget = MenuWidget::number, .key = key, .least = least, .most = most};
 }
 constexpr MenuRow addressRow(int label, Key key, MenuFunctions functions = {}) {
     return {.label = label, .widget = MenuWidget::address, .key = key, .functions = functions};
@@ -102,6 +97,12 @@ constexpr MenuRow onlyIf(bool (*exists)(), MenuRow row) {
     row.exists = exists;
     return row;
 }
+
+struct MenuRange {
+    uint32_t least, most;
+    bool has(uint64_t number) const { return number >= least && number <= most; }
+};
+MenuRange rangeOf(const MenuRow& row); // of a number
 
 // What rows do that have no functions of their own
 void readSetting(MenuContext& context, const MenuRow& row, MenuValue& value);

@@ -161,7 +161,8 @@ void StandardMenu::change(int steps) {
     } else if (isChoice(facts)) {
         element.shown = turn(element.shown, 0, uint32_t(facts.row.choices.size() - 1));
     } else {
-        element.shown = turn(element.shown, facts.row.least, facts.row.most);
+        const MenuRange range = rangeOf(facts.row);
+        element.shown = turn(element.shown, range.least, range.most);
     }
 }
 
@@ -263,7 +264,7 @@ MenuResponse StandardMenu::set(std::string_view request) {
                      : takeNumber(request, "index", &value) && value < row.choices.size();
         if (named) value = indexOf(element, yes);
     } else {
-        good = takeNumber(request, "value", &value) && value >= row.least && value <= row.most;
+        good = takeNumber(request, "value", &value) && rangeOf(row).has(value);
     }
     if (good) {
         element.shown = value;
@@ -300,8 +301,8 @@ MenuResponse StandardMenu::report() {
     } else {
         response.value = std::to_string(element.shown);
         line.type = "uint32";
-        line.value = "value=" + response.value + ", min=" + std::to_string(row.least) +
-                     ", max=" + std::to_string(row.most) +
+        line.value = "value=" + response.value + ", min=" + std::to_string(rangeOf(row).least) +
+                     ", max=" + std::to_string(rangeOf(row).most) +
                      ", single-step=1, large-step=10, wrap=1, format=dec, percent=0";
     }
     response.text = line.expand();
