@@ -67,6 +67,7 @@ private:
     void attach(tcp_pcb* pcb);
     void detach();
     int room() const;
+    void joinSmallPieces();
     void giveBack(int length);
     void tellOfRoom(int least);
     void remember();
@@ -353,10 +354,31 @@ err_t TcpSocket::onReceived(void* argument, tcp_pcb* pcb, pbuf* data, err_t) {
     } else {
         socket->received_.push_back(data);
         socket->waiting_ += data->tot_len;
+        socket->joinSmallPieces();
         acknowledgeLater(pcb);
     }
     socket->wakeReaders();
     return ERR_OK;
+}
+
+// A byte that comes alone takes as much memory as a hundred. Who sends so, and is not read, would fill many times his window.
+void TcpSocket::joinSmallPieces() {
+    constexpr int most = 64, small = 100;
+    if (received_.size() <= most) return; // the first one may be in use
+    const auto begin = received_.end() - most;
+    int length = 0;
+    for (auto piece = received_.end(); piece != begin; length += (*piece)->tot_len)
+        if ((*--piece)->tot_len > small) return;
+    pbuf* const whole = pbuf_alloc(PBUF_RAW, uint16_t(length), PBUF_RAM);
+    if (!whole) return;
+    int at = 0;
+    for (auto piece = begin; piece != received_.end(); ++piece) {
+        pbuf_copy_partial(*piece, static_cast<uint8_t*>(whole->payload) + at, (*piece)->tot_len, 0);
+        at += (*piece)->tot_len;
+        pbuf_free(*piece);
+    }
+    received_.erase(begin, received_.end());
+    received_.push_back(whole);
 }
 
 // The window opens by what was read, but for what it would be larger than the receive buffer.
