@@ -363,12 +363,12 @@ err_t TcpSocket::onReceived(void* argument, tcp_pcb* pcb, pbuf* data, err_t) {
 
 // A byte that comes alone takes as much memory as a hundred. Who sends so, and is not read, would fill many times his window.
 void TcpSocket::joinSmallPieces() {
-    constexpr int most = 64, small = 100;
+    constexpr int most = 64, small = 100; // on average: one larger piece now and then changes nothing
     if (received_.size() <= most) return; // the first one may be in use
     const auto begin = received_.end() - most;
     int length = 0;
-    for (auto piece = received_.end(); piece != begin; length += (*piece)->tot_len)
-        if ((*--piece)->tot_len > small) return;
+    for (auto piece = received_.end(); piece != begin;)
+        if ((length += (*--piece)->tot_len) > most * small) return;
     pbuf* const whole = pbuf_alloc(PBUF_RAW, uint16_t(length), PBUF_RAM);
     if (!whole) return;
     int at = 0;
