@@ -179,8 +179,8 @@ TEST_F(Ipp, WhoHasToGoLearnsWhetherHisJobIsPrinted) {
     printer_->command("hold data");
     const int half = begin(job);
     taskDelay(100);
-    EXPECT_FALSE(hurryAnswer(half));
-    closeChannel(half);
+    EXPECT_TRUE(hurryAnswer(half));
+    EXPECT_EQ(statusOf(end(half)), busy);
     printer_->command("release");
     taskDelay(100);
     EXPECT_EQ(statusOf(ask(job)), successful);

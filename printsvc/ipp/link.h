@@ -47,7 +47,8 @@ int64_t answerLength(int number);
 int takeAnswer(int number, void* buffer, size_t size); // 0 at the end
 void closeChannel(int number);                         // also in the middle
 
-// The client has to go, and waits for his answer. True when he can have it now; otherwise his job will not be printed.
+// The client has to go. True when he can have his answer now, which is "busy" while he still sends; otherwise his job will not be
+// printed.
 bool hurryAnswer(int number);
 
 // The client has sent nothing for too long, and others print now. True when there is an answer, which waits until he goes on.

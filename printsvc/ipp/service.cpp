@@ -40,6 +40,7 @@ private:
     void serve(int number);
     void readRequest(int number, Connection& connection);
     void followJob(int number, Connection& connection);
+    void refuse(int number, Connection& connection);
     void answer(int number, Connection& connection, std::string text);
 
     std::array<std::unique_ptr<Connection>, channel_count> connections_;
@@ -85,7 +86,17 @@ void IppApp::serve(int number) {
         if (connection->is_answered) return;
         if (!connection->job) readRequest(number, *connection);
         if (connection->job) followJob(number, *connection);
+        if (!connection->is_answered && channelOf(number).is_hurried &&
+            channelOf(number).phase == Channel::Phase::request)
+            refuse(number, *connection);
     }
+}
+
+// Who still sends, and has to go. He may come again.
+void IppApp::refuse(int number, Connection& connection) {
+    if (!connection.request.operation) return; // nothing to answer has come yet
+    if (connection.job) connection.job->end(JobState::aborted, reason_reset);
+    answer(number, connection, Answer(connection.request, busy).finish());
 }
 
 void IppApp::readRequest(int number, Connection& connection) {
