@@ -41,8 +41,10 @@ void Patience::takeTime() {
     slow_since_ = tick64Get();
 }
 
+// Print clients ask in several steps, on one connection. When it ends before the last of them, CUPS takes its job for printed.
 void Patience::requestEnds() {
-    without_request_since_ = tick64Get();
+    constexpr uint32_t to_next_step = 2; // seconds
+    without_request_since_ = tick64Get() + (takes_time_ ? ticksOf(to_next_step) : 0);
     takes_time_ = false;
     limit_ = 0;
     has_asked_ = true;
