@@ -118,6 +118,18 @@ uint32_t random() {
     return kept[--left];
 }
 
+// Of more connections than `most` the oldest goes; the newest stand first.
+template<class Condition>
+static void limit(int most, bool tells_peer, Condition counts) {
+    tcp_pcb* oldest = nullptr;
+    for (tcp_pcb* pcb = tcp_active_pcbs; pcb; pcb = pcb->next) {
+        if (!counts(*pcb)) continue;
+        --most;
+        oldest = pcb;
+    }
+    if (most <= 0 && oldest) tcp_abandon(oldest, tells_peer);
+}
+
 } // namespace netstack
 
 // --------------------------------------------------------------------------------- what lwIP calls from inside
@@ -140,18 +152,14 @@ void netstackFail(const char* message, const char* file, int line) {
     std::abort();
 }
 
-// Clients on a local network answer within a moment. Among this many handshakes, the oldest is one that nobody will end.
+// Clients on a local network answer within a moment. Among this many handshakes, the oldest is one that nobody will end. Nor will
+// anybody read the rest of the oldest answer among so many that their services are done with.
 int netstackMakeRoom(const tcp_pcb_listen* listener) {
     if (listener->accepts_pending >= listener->backlog) return false;
-    constexpr int most_handshakes = 128;
-    int count = 0;
-    tcp_pcb* oldest = nullptr;
-    for (tcp_pcb* pcb = tcp_active_pcbs; pcb; pcb = pcb->next) { // the newest first
-        if (pcb->state != SYN_RCVD || pcb->listener != listener) continue;
-        ++count;
-        oldest = pcb;
-    }
-    if (count >= most_handshakes) tcp_abandon(oldest, false);
+    netstack::limit(128, false,
+                    [&](const tcp_pcb& pcb) { return pcb.state == SYN_RCVD && pcb.listener == listener; });
+    netstack::limit(256, true,
+                    [](const tcp_pcb& pcb) { return pcb.state != SYN_RCVD && pcb.flags & TF_RXCLOSED; });
     return true;
 }
 

@@ -336,6 +336,28 @@ TEST_F(NetstackTest, WhoSleepsGetsHisAnswerWhenHeWakesUp) {
     EXPECT_EQ(heard.front(), "") << "they do not fill the memory";
 }
 
+// They say for ever that their window is shut.
+TEST_F(NetstackTest, WhoNeverReadsHisAnswerDoesNotFillTheMemory) {
+    listen(100);
+    for (size_t i = 0; i < 400; ++i) {
+        tcp_pcb* const client = connect();
+        pass(10);
+        client->rcv_wnd = client->rcv_ann_wnd = 0;
+        client->rcv_ann_right_edge = client->rcv_nxt;
+        ASSERT_EQ(accepted.size(), i + 1);
+        tcp_backlog_accepted(accepted[i]);
+        accepted[i]->snd_wnd = 0;
+        tcp_write(accepted[i], "done", 4, TCP_WRITE_FLAG_COPY);
+        tcp_close(accepted[i]);
+    }
+    pass(60'000);
+    int left = 0;
+    for (const tcp_pcb* pcb = tcp_active_pcbs; pcb; pcb = pcb->next)
+        left += pcb->state == FIN_WAIT_1;
+    EXPECT_GT(left, 200);
+    EXPECT_LT(left, 300);
+}
+
 TEST_F(NetstackTest, SegmentsAreCountedByWhatBecomesOfThem) {
     const SegmentCounts before = segmentCounts();
     listen(5);
