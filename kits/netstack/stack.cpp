@@ -152,8 +152,8 @@ void netstackFail(const char* message, const char* file, int line) {
     std::abort();
 }
 
-// Clients on a local network answer within a moment. Among this many handshakes, the oldest is one that nobody will end. Nor will
-// anybody read the rest of the oldest answer among so many that their services are done with.
+// Clients on a local network answer within a moment. Among this many handshakes, the oldest is one that nobody will end. Among this
+// many connections that their services have closed, the oldest still has an answer that nobody will read.
 int netstackMakeRoom(const tcp_pcb_listen* listener) {
     if (listener->accepts_pending >= listener->backlog) return false;
     netstack::limit(128, false,
