@@ -289,6 +289,12 @@ static bool stillSends(const EwaNetHandle& client) {
     return client.kit && !client.client_ended && ewsNetStage(client.kit) == Stage::discards;
 }
 
+// The next step of who prints may be on its way: CUPS would take a job that finds its connection ended for printed.
+static bool isAboutToAsk(const EwaNetHandle& client) {
+    return client.kit && !client.client_ended && client.awaited() == Awaited::request &&
+           !hasCome(client.letsOthersByAt());
+}
+
 bool WebServer::makeRoom() {
     if (!hasCome(roomAt())) return false;
     if (connections_.size() < most_connections) return true;
@@ -337,17 +343,19 @@ void WebServer::answerWhoWait(const Which& which) {
 // connection. Who was refused while he sends would not see that answer if nobody took the rest.
 void WebServer::endConnections(const Which& which) {
     const uint64_t patience = tickIn(1);
-    answerWhoWait(which);
     static Waiter drain;
-    for (;;) {
+    do {
+        answerWhoWait(which);
         bool waits = false;
         for (const auto& connection : connections_) {
             if (!which(*connection) || connection->is_broken) continue;
             if (connection->hasOutput()) drain.toWrite(connection->socket);
-            if (stillSends(*connection)) drain.toRead(connection->socket);
-            waits |= connection->hasOutput() || stillSends(*connection);
+            const bool is_heard = stillSends(*connection) || isAboutToAsk(*connection);
+            if (is_heard) drain.toRead(connection->socket);
+            if (isAboutToAsk(*connection)) drain.until(connection->letsOthersByAt());
+            waits |= is_heard || connection->hasOutput();
         }
-        if (!waits || tick64Get() >= patience) break;
+        if (!waits) break;
         drain.until(patience);
         drain.wait();
         for (const auto& connection : connections_) {
@@ -355,7 +363,7 @@ void WebServer::endConnections(const Which& which) {
             if (drain.canRead(connection->socket) && !connection->receive()) connection->inputEnds();
         }
         ewsRun();
-    }
+    } while (tick64Get() < patience);
     for (const auto& connection : connections_)
         if (which(*connection)) connection->cutOff();
     ewsRun();

@@ -92,9 +92,8 @@ void IppApp::serve(int number) {
     }
 }
 
-// Who still sends, and has to go. He may come again.
+// Who still sends, or has only begun to, and has to go. He may come again.
 void IppApp::refuse(int number, Connection& connection) {
-    if (!connection.request.operation) return; // nothing to answer has come yet
     if (connection.job) connection.job->end(JobState::aborted, reason_reset);
     answer(number, connection, Answer(connection.request, busy).finish());
 }
