@@ -41,7 +41,12 @@ void setRarpHook(void (*receive)(Packet* packet));
 // ------------------------------------------------------------------------------------------------------ events
 
 // What an IPv6 address or its duplicate check came to
-enum class Ipv6Update { added = 13, purged = 14, expired = 15 };
+enum class Ipv6Update {
+    added = 13,
+    purged = 14,
+    expired = 15,
+    preference = 16 // routers want it used no longer, or again; it is still there
+};
 enum class Ipv6Duplicates {
     link_local_started = 4,
     link_local_finished = 5,

@@ -67,6 +67,8 @@ void addressChanged(netif* stack, netif_nsc_reason_t reason, const netif_ext_cal
     } else if (ip6_addr_isinvalid(now)) {
         reportIpv6Address(interface->name, text, purging ? Ipv6Update::purged : Ipv6Update::expired,
                           slot.prefix_length, 0);
+    } else if (ip6_addr_isdeprecated(now) != ip6_addr_isdeprecated(before)) {
+        reportIpv6Address(interface->name, text, Ipv6Update::preference, slot.prefix_length, 0);
     }
 }
 
