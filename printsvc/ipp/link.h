@@ -51,8 +51,8 @@ void closeChannel(int number);                         // also in the middle
 // printed.
 bool hurryAnswer(int number);
 
-// The client has sent nothing for too long, and others print now. True when there is an answer, which waits until he goes on.
-bool giveJobUp(int number);
+// The client has sent nothing for too long, and others print now. His answer waits until he goes on.
+void giveJobUp(int number);
 
 // -------------------------------------------------------------------------------------------------------- for the task "ipp"
 
