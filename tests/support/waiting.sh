@@ -25,4 +25,5 @@ waitFor() {
         sleep 0.1
     done
 }
+# Empty the file of a command that you start in the background: until it begins, what the one before said is still found there.
 becomes() { waitFor "never: $*" "$@"; }
