@@ -9,6 +9,7 @@
 #include "settings/netware.h"
 #include "settings/printer.h"
 #include "settings/printing.h"
+#include "settings/tcp_ip.h"
 
 namespace vireo {
 
@@ -33,13 +34,23 @@ bool isFTPPrint()  { return holds(key_ftp_state); }
 bool is9100Print() { return holds(key_raw_port_state); }
 bool isIPPPrint()  { return holds(key_ipp_state); }
 bool isSMTPPrint() { return holds(0x080900EE); }
+bool isDMPrint()   { return holds(key_direct_mode); }
 bool isQSPrint()   { return holds(key_queue_server); }
+bool isRPPrint()   { return holds(key_remote_printer); }
 
 bool isIPX()       { return holds(key_ipx_package); }
 bool isATK()       { return holds(key_appletalk_printing); }
 bool isLLC()       { return holds(key_llc_package); }
 bool isMFP()       { return holds(key_is_multifunction); }
+bool isIcmpTimestampEnabled() { return holds(key_icmp_timestamps); }
 // clang-format on
+
+bool isExtendedIO() {
+    return isUSB() || holds(key_backplane_type, backplane_ex) || holds(key_backplane_type, backplane_ex_2);
+}
+bool isTCPPrint() {
+    return isLPDPrint() || isFTPPrint() || is9100Print() || isIPPPrint() || isSMTPPrint();
+}
 
 bool isDocumentSender(int port) {
     return holds(key_protocol_level, level_of_document_senders, port);
