@@ -213,10 +213,6 @@ int checkPassword(const ObjectCall&, SessionValues&, const ObjectValue& value) {
     return bytesOf(value) == key_admin_password.get() ? 0 : tm_no_such_key;
 }
 
-int changePassword(const ObjectCall&, SessionValues& session, const ObjectValue& value) {
-    return changeKey(session, key_admin_password, value);
-}
-
 constexpr int precedence_entries = 5;
 
 ObjectValue precedence(const ObjectCall&) {

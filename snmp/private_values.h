@@ -49,7 +49,6 @@ int changeColdReset(const ObjectCall&, SessionValues&, const ObjectValue&);
 ObjectValue secondExtraPort(const ObjectCall&);
 int changeSecondExtraPort(const ObjectCall&, SessionValues&, const ObjectValue&);
 int checkPassword(const ObjectCall&, SessionValues&, const ObjectValue&);
-int changePassword(const ObjectCall&, SessionValues&, const ObjectValue&);
 ObjectValue precedence(const ObjectCall&);
 int changePrecedence(const ObjectCall&, SessionValues&, const ObjectValue&);
 ObjectValue terminatedText(const ObjectCall&);
