@@ -200,12 +200,16 @@ void AddressSearch::onTime() {
     for (ServerMethod* method : {&dhcp_, &bootp_, &rarp_})
         method->onTime();
     if (loan_.takeExpiry()) endLoan();
-    if (fallback_.takeExpiry() && !hasLease()) fallBack();
+    if (fallback_.takeExpiry()) fallBack();
 }
 
-// A lease for another address ends the search. One for the address that was there changes nothing.
-bool AddressSearch::hasLease() const {
-    return dhcp_.runs() && dmGetUint32D(key_dhcp_state, dhcp_stopped) == dhcp_configured;
+// A lease for another address ends the search. One for the address that was there does not, but no fall-back may take its place:
+// neither a later one, nor one that AutoIP is looking at, nor one that waits for a session's end.
+void AddressSearch::followLease() {
+    if (!dhcp_.runs() || dmGetUint32D(key_dhcp_state, dhcp_stopped) != dhcp_configured) return;
+    fallback_.cancel();
+    tcpAutoIPStop();
+    dropWaitingAddress();
 }
 
 void AddressSearch::fallBack() {

@@ -79,7 +79,7 @@ private:
 void TcpManager::run() {
     sysMgrRegisterConfigManager(key_tcp_manager_command, manager_ipv4, "tcpMgr");
     changes->follow({key_tcp_manager_command, key_interface_state, key_interface_toggled, key_dhcp_command,
-                     key_default_ip_dhcp, key_lent_until, loamKeyTMSessionStatus});
+                     key_default_ip_dhcp, key_lent_until, key_dhcp_state, loamKeyTMSessionStatus});
     for (const auto& setting : stack_settings) {
         changes->follow(setting.key);
         setting.tell(dmGetUint32D(setting.key, 0));
@@ -127,6 +127,9 @@ void TcpManager::onEvent(const Notification& event) {
         break;
     case key_lent_until:
         search_.followLoan();
+        break;
+    case key_dhcp_state:
+        search_.followLease();
         break;
     case loamKeyTMSessionStatus:
         if (event.value == 0) configureWaitingAddress();
