@@ -230,3 +230,8 @@ mend(core/tcp_in.c "\n  tcp_parseopt(pcb);" [=[
   if (pcb->state != SYN_SENT) {
     pcb->mss = settled;
   }]=])
+
+# Before an interface has an address of its own, there is none to answer from. A part of that nothing was taken for the address.
+foreach(file icmp6 ip6)
+    mend(core/ipv6/${file}.c "ip_2_ip6(ip6_select_source_address(" "(const ip6_addr_t *)(ip6_select_source_address(")
+endforeach()

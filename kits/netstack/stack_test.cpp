@@ -140,6 +140,15 @@ struct NetstackTest : testing::Test {
         card->receive(bytes);
     }
 
+    void packetToAllNodes(uint8_t next_header, const Bytes& content) {
+        Bytes packet = {0x60, 0, 0, 0, 0, uint8_t(content.size()), next_header, 255};
+        const Bytes source = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9};
+        const Bytes all_nodes = {0xFF, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
+        for (const Bytes& part : {source, all_nodes, content})
+            packet.insert(packet.end(), part.begin(), part.end());
+        card->receive(packet);
+    }
+
     // A client connects, is sent so many bytes, and goes.
     void fetch(size_t length) {
         size_t received = 0;
@@ -177,19 +186,22 @@ struct NetstackTest : testing::Test {
 } // namespace
 
 TEST_F(NetstackTest, AFragmentInsideAReassembledDatagramIsHarmless) {
-    const auto fragment = [this](uint16_t offset_and_more, uint8_t next, const Bytes& data) {
-        Bytes packet = {0x60, 0, 0, 0, 0, uint8_t(8 + data.size()), IP6_NEXTH_FRAGMENT, 255};
-        const Bytes source = {0xFE, 0x80, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 9};
-        const Bytes all_nodes = {0xFF, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
-        const Bytes header = {next, 0, 0, uint8_t(offset_and_more), 0, 0, 0, 77};
-        for (const Bytes& part : {source, all_nodes, header, data})
-            packet.insert(packet.end(), part.begin(), part.end());
-        card->receive(packet);
+    const auto fragment = [this](uint16_t offset_and_more, const Bytes& data) {
+        Bytes content = {IP6_NEXTH_FRAGMENT, 0, 0, uint8_t(offset_and_more), 0, 0, 0, 77};
+        content.insert(content.end(), data.begin(), data.end());
+        packetToAllNodes(IP6_NEXTH_FRAGMENT, content);
     };
     netif_create_ip6_linklocal_address(&card->interface, 0);
-    fragment(1, IP6_NEXTH_FRAGMENT, {IP6_NEXTH_NONE, 0, 0, 1, 0, 0, 0, 78});
-    fragment(8, IP6_NEXTH_FRAGMENT, {1, 2, 3, 4, 5, 6, 7, 8});
+    fragment(1, {IP6_NEXTH_NONE, 0, 0, 1, 0, 0, 0, 78});
+    fragment(8, {1, 2, 3, 4, 5, 6, 7, 8});
     pass(2000);
+}
+
+// Its sender cannot be told what is wrong with it.
+TEST_F(NetstackTest, AFaultyPacketBeforeTheFirstAddressIsHarmless) {
+    const uint8_t unknown_type = 99, segments_left = 1;
+    packetToAllNodes(IP6_NEXTH_ROUTING, {IP6_NEXTH_NONE, 0, unknown_type, segments_left, 0, 0, 0, 0});
+    pass(10);
 }
 
 TEST_F(NetstackTest, AByteFarAheadOfTheWindowIsIgnored) {
