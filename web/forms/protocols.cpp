@@ -83,12 +83,14 @@ bool hasZones() {
     return !zones().empty();
 }
 
-void* ewaFormSelect_atalkZoneList(EwsContext*, EwsOption* option, void* iteration) {
+void* ewaFormSelect_atalkZoneList(EwsContext* context, EwsOption* option, void* iteration) {
     static std::vector<std::string> list;
     if (!iteration) list = zones();
     const auto place = reinterpret_cast<uintptr_t>(iteration);
     if (place >= list.size()) return nullptr;
-    *option = {list[place].c_str(), nullptr, list[place] == readableText(key_appletalk_zone)};
+    const std::string* typed = typedText(context, "atalkZoneList");
+    const std::string selected = typed ? *typed : readableText(key_appletalk_zone);
+    *option = {list[place].c_str(), nullptr, list[place] == selected};
     return reinterpret_cast<void*>(place + 1);
 }
 

@@ -201,6 +201,9 @@ static std::vector<ListOption> servicesOfMdns(EwsContext* context) {
 void* ewaFormSelect_priorityService(EwsContext* context, EwsOption* option, void* iteration) {
     static std::vector<ListOption> list;
     if (!iteration) list = servicesOfMdns(context);
+    if (const std::string* typed = typedText(context, "priorityService"); typed && !iteration)
+        for (ListOption& each : list)
+            each.selected = std::to_string(each.value) == *typed;
     return nextOption(list, option, iteration);
 }
 
