@@ -254,7 +254,9 @@ bool menuRow(EwsContext* context) {
     return menuRowOf(context) != nullptr;
 }
 bool menuIsOn(EwsContext* context) {
-    return menuRowOf(context)->item == rowOf(context).menu;
+    const bool is_in_security =
+        wizardKind(context) == WizardKind::security; // which leads through other items' pages, too
+    return menuRowOf(context)->item == (is_in_security ? MenuItem::security : rowOf(context).menu);
 }
 std::string menuHeader(EwsContext* context) { // of the first item that is shown below it
     const MenuLink* row = menuRowOf(context);
