@@ -253,9 +253,8 @@ bool hasMenu(EwsContext* context) {
 bool menuRow(EwsContext* context) {
     return menuRowOf(context) != nullptr;
 }
-bool menuIsOn(EwsContext* context) {
-    const bool is_in_security =
-        wizardKind(context) == WizardKind::security; // which leads through other items' pages, too
+bool menuIsOn(EwsContext* context) { // the security wizard leads through other items' pages, too
+    const bool is_in_security = wizardKind(context) == WizardKind::security;
     return menuRowOf(context)->item == (is_in_security ? MenuItem::security : rowOf(context).menu);
 }
 std::string menuHeader(EwsContext* context) { // of the first item that is shown below it
